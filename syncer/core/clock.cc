@@ -1,0 +1,45 @@
+#include "syncer/core/clock.h"
+
+#include <cassert>
+#include <chrono>
+
+namespace syncer {
+namespace {
+
+std::atomic<SettableClock*> settable_clock{nullptr};
+
+template <typename Clock>
+int64_t UsecOn() {
+  return std::chrono::floor<std::chrono::microseconds>(
+             Clock::now().time_since_epoch())
+      .count();
+}
+
+}  // namespace
+
+int64_t timestamp() {
+  if (const SettableClock* clock = settable_clock) return clock->wall_usec_;
+  return UsecOn<std::chrono::system_clock>();
+}
+
+int64_t steady_timestamp() {
+  if (const SettableClock* clock = settable_clock) return clock->steady_usec_;
+  return UsecOn<std::chrono::steady_clock>();
+}
+
+SettableClock::SettableClock(int64_t wall_usec) : wall_usec_(wall_usec) {
+  assert(!IsSet());
+  settable_clock = this;
+}
+
+SettableClock::~SettableClock() { settable_clock = nullptr; }
+
+void SettableClock::Advance(double seconds) {
+  const int64_t usec = static_cast<int64_t>(seconds * 1e6);
+  wall_usec_ += usec;
+  steady_usec_ += usec;
+}
+
+bool SettableClock::IsSet() { return settable_clock != nullptr; }
+
+}  // namespace syncer

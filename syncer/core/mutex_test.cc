@@ -1,0 +1,50 @@
+#include "syncer/core/mutex.h"
+
+#include <gtest/gtest.h>
+
+#include <limits>
+#include <thread>
+
+#include "syncer/core/clock.h"
+
+namespace syncer {
+namespace {
+
+TEST(CondVar, WaitForWithoutTimeKeepsTheMutex) {
+  Mutex mutex;
+  CondVar changed(&mutex);
+  bool entered = false;
+  Lock lock(&mutex);
+  std::thread other([&] {
+    Lock lock(&mutex);
+    entered = true;
+    changed.Signal();
+  });
+  for (double seconds : {0.0, -1.0, std::numeric_limits<double>::quiet_NaN()}) {
+    changed.WaitFor(seconds);
+    EXPECT_FALSE(entered);
+  }
+  // Longer than any clock can count, and yet woken at once.
+  while (!entered) changed.WaitFor(std::numeric_limits<double>::infinity());
+  other.join();
+}
+
+TEST(CondVar, DeadlinesFollowTheSettableClock) {
+  SettableClock clock(1000);
+  EXPECT_EQ(timestamp(), 1000);
+  const int64_t deadline = steady_timestamp() + 3600 * int64_t{1000000};
+  std::thread waiter([deadline] {
+    Mutex mutex;
+    CondVar never(&mutex);
+    Lock lock(&mutex);
+    while (steady_timestamp() < deadline) never.WaitFor(3600);
+  });
+  clock.SetWall(-5);
+  EXPECT_EQ(timestamp(), -5);
+  clock.Advance(3600);
+  waiter.join();
+  EXPECT_EQ(timestamp(), 3600 * int64_t{1000000} - 5);
+}
+
+}  // namespace
+}  // namespace syncer
