@@ -1,8 +1,7 @@
 // Object ids. Every object of the engine is named by a string whose form tells
 // the object's type:
 //
-//   uuuAE000001                       an id that the server gave: 11
-//   characters,
+//   uuuAE000001                       an id that the server gave: 11 long,
 //                                     "A" or "9" fourth, then the type's letter
 //   temp:E0123456789abcdef...         an object made here, not saved yet
 //   temp:C:...                        a new section; counts as a permanent id
@@ -13,7 +12,7 @@
 //   trd-v:A/B/C  trd-v:A/B/C/D/E      views of a record's describe, and of its
 //                                     layouts
 //
-// The functions that take a Slice allocate nothing. All are pure.
+// The functions that take a Slice allocate nothing. Any thread may call.
 
 #ifndef SYNCER_CORE_ID_H_
 #define SYNCER_CORE_ID_H_

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <limits>
 #include <thread>
 
@@ -13,17 +14,23 @@ namespace {
 TEST(CondVar, WaitForWithoutTimeKeepsTheMutex) {
   Mutex mutex;
   CondVar changed(&mutex);
+  std::atomic<bool> knocking = false;
   bool entered = false;
   Lock lock(&mutex);
   std::thread other([&] {
+    knocking = true;
     Lock lock(&mutex);
     entered = true;
     changed.Signal();
   });
-  for (double seconds : {0.0, -1.0, std::numeric_limits<double>::quiet_NaN()}) {
-    changed.WaitFor(seconds);
-    EXPECT_FALSE(entered);
+  while (!knocking) std::this_thread::yield();
+  // Often enough for the other thread to slip in, were the mutex ever free.
+  for (int i = 0; i < 10000; ++i) {
+    changed.WaitFor(0);
+    changed.WaitFor(-1);
+    changed.WaitFor(std::numeric_limits<double>::quiet_NaN());
   }
+  EXPECT_FALSE(entered);
   // Longer than any clock can count, and yet woken at once.
   while (!entered) changed.WaitFor(std::numeric_limits<double>::infinity());
   other.join();
