@@ -4,12 +4,11 @@
 
 namespace syncer {
 
-using proto::section::Section;
+using Type = proto::section::Section;
 
 const std::set<proto::section::Section_Type> CONTAINER_SECTION_TYPES_ = {
-    Section::LIST_TYPE,         Section::TABLE_BODY_TYPE,
-    Section::TABLE_ROW_TYPE,    Section::TABLE_COL_TYPE,
-    Section::ELEMENT_BODY_TYPE, Section::PRESENTATION_TYPE,
+    Type::LIST_TYPE,      Type::TABLE_BODY_TYPE,   Type::TABLE_ROW_TYPE,
+    Type::TABLE_COL_TYPE, Type::ELEMENT_BODY_TYPE, Type::PRESENTATION_TYPE,
 };
 
 }  // namespace syncer
