@@ -11,6 +11,8 @@
 namespace syncer::autocomplete {
 namespace {
 
+using proto::autocomplete::Match;
+
 bool SortsBefore(const ThreadValue& a, const ThreadValue& b) {
   return std::tie(a.match_type, a.text) < std::tie(b.match_type, b.text);
 }
@@ -108,63 +110,65 @@ void WordIndex::RemoveWords(uint32_t entry) {
 }
 
 void WordIndex::SetValues(uint32_t thread, std::vector<ThreadValue> values) {
+  ThreadDetails& details = *details_[thread].thread;
+  for (const uint32_t value : details.values) RemoveValue(value);
+  details.values.clear();
+  details.phrases.clear();
+
   std::stable_sort(values.begin(), values.end(), SortsBefore);
   values.erase(std::unique(values.begin(), values.end(), IsSame), values.end());
-  std::vector<ThreadValue>& held_values = details_[thread].thread->values;
-  auto held = held_values.begin();
-  for (ThreadValue& value : values) {
-    while (held != held_values.end() && SortsBefore(*held, value)) {
-      RemoveValue((held++)->value);
+  for (const ThreadValue& value : values) {
+    if (value.match_type == Match::AUTHOR ||
+        value.match_type == Match::EDITOR) {
+      AddLink(thread, value);
+    } else {
+      AddText(thread, value);
     }
-    if (held != held_values.end() && IsSame(*held, value)) {
-      if (held->weights == value.weights) {
-        value.value = held->value;
-        values_[value.value].score = value.score;
-      } else {
-        RemoveValue(held->value);
-      }
-      ++held;
-    }
-    if (value.value == kNone) AddValue(thread, &value);
   }
-  while (held != held_values.end()) RemoveValue((held++)->value);
-  held_values = std::move(values);
 }
 
-void WordIndex::AddValue(uint32_t thread, ThreadValue* value) {
-  using proto::autocomplete::Match;
-  Value added{
-      .object = thread, .score = value->score, .match_type = value->match_type};
-  if (value->match_type == Match::AUTHOR ||
-      value->match_type == Match::EDITOR) {
-    added.person = GetEntry(value->text);
-    value->value = NewValue(added);
-    details_[added.person].links.push_back(value->value);
-    return;
-  }
-  std::vector<Word::Phrase> words;  // `value` holds the word's number
-  Tokenize(value->text, [&](std::string_view word) {
-    const size_t position = words.size();
-    const std::vector<float>& weights = value->weights;
-    words.push_back(
-        {GetWord(word), position < weights.size() ? weights[position] : 0});
+void WordIndex::AddLink(uint32_t thread, const ThreadValue& link) {
+  const uint32_t person = GetEntry(link.text);
+  const uint32_t value = NewValue({.object = thread,
+                                   .person = person,
+                                   .score = link.score,
+                                   .match_type = link.match_type});
+  details_[person].links.push_back(value);
+  details_[thread].thread->values.push_back(value);
+}
+
+void WordIndex::AddText(uint32_t thread, const ThreadValue& text) {
+  // By position: the word's number and its weight.
+  std::vector<std::pair<uint32_t, float>> words;
+  Tokenize(text.text, [&](std::string_view word) {
+    const size_t i = words.size();
+    words.emplace_back(GetWord(word),
+                       i < text.weights.size() ? text.weights[i] : 0);
   });
-  added.token_count = words.size();
-  value->value = NewValue(added);
+  const uint32_t value =
+      NewValue({.object = thread,
+                .token_count = static_cast<uint32_t>(words.size()),
+                .score = text.score,
+                .match_type = text.match_type});
+  ThreadDetails& details = *details_[thread].thread;
+  details.values.push_back(value);
+  const bool is_phrase = text.match_type == Match::PHRASE;
+  if (is_phrase) details.phrases.push_back({value, text.text});
+
+  // A repeated word leads to the value once, with the sum of its weights.
   std::stable_sort(
       words.begin(), words.end(),
-      [](const auto& a, const auto& b) { return a.value < b.value; });
+      [](const auto& a, const auto& b) { return a.first < b.first; });
   for (size_t i = 0; i < words.size();) {
-    Word& word = words_[words[i].value];
+    const uint32_t number = words[i].first;
     float weight = 0;
-    for (const uint32_t number = words[i].value;
-         i < words.size() && words[i].value == number; ++i) {
-      weight += words[i].weight;
+    while (i < words.size() && words[i].first == number) {
+      weight += words[i++].second;
     }
-    if (value->match_type == Match::TITLE) {
-      word.names.push_back(value->value);
+    if (is_phrase) {
+      words_[number].phrases.push_back({value, weight});
     } else {
-      word.phrases.push_back({value->value, weight});
+      words_[number].names.push_back(value);
     }
   }
 }
@@ -203,12 +207,13 @@ void WordIndex::Sweep() {
 }
 
 const std::string& WordIndex::TextOf(uint32_t value) const {
-  const uint32_t person = values_[value].person;
-  if (person != kNone) return details_[person].name;
-  const std::vector<ThreadValue>& values =
-      details_[values_[value].object].thread->values;
-  return std::find_if(values.begin(), values.end(),
-                      [&](const auto& it) { return it.value == value; })
+  const Value& it = values_[value];
+  if (it.person != kNone) return details_[it.person].name;
+  const Details& details = details_[it.object];
+  if (it.match_type != Match::PHRASE) return details.name;
+  const auto& phrases = details.thread->phrases;
+  return std::find_if(phrases.begin(), phrases.end(),
+                      [&](const auto& phrase) { return phrase.value == value; })
       ->text;
 }
 

@@ -59,21 +59,26 @@ struct Value {
   int match_type = 0;  // a proto::autocomplete::Match::Type, 0 for entries
 };
 
-// A value as its thread gave it.
+// A value as a thread's record gives it.
 struct ThreadValue {
   int match_type;
   float score;
-  std::string text;            // or the person's id
-  std::vector<float> weights = {};  // of its words, by position
-  uint32_t value = kNone;
+  std::string text;                 // or the person's id
+  std::vector<float> weights = {};  // of the words, by position
 };
 
 struct ThreadDetails {
+  struct Phrase {
+    uint32_t value;
+    std::string text;
+  };
+
   std::string secret_path;  // only set from a fragment
   int64_t updated_usec = INT64_MIN;
   bool is_stored = false;
   std::set<std::string> collections;  // that hold a fragment of it
-  std::vector<ThreadValue> values;    // in the order of match type and text
+  std::vector<uint32_t> values;
+  std::vector<Phrase> phrases;  // the texts of some of the values
 };
 
 // What only few objects are asked for.
@@ -119,8 +124,7 @@ class WordIndex {
   void CopyWords(uint32_t from_entry, uint32_t to_entry);
   void RemoveWords(uint32_t entry);
 
-  // Makes these the values of a thread. They may come in any order; of equal
-  // ones the first counts.
+  // Makes these the values of a thread. Of equal ones the first counts.
   void SetValues(uint32_t thread, std::vector<ThreadValue> values);
 
   // A new mark for the objects that a word of a query reaches: the last one
@@ -159,7 +163,8 @@ class WordIndex {
   uint32_t GetWord(std::string_view text);
 
   void AddWords(uint32_t entry, std::vector<uint32_t> words);
-  void AddValue(uint32_t thread, ThreadValue* value);
+  void AddLink(uint32_t thread, const ThreadValue& link);
+  void AddText(uint32_t thread, const ThreadValue& text);
   uint32_t NewValue(const Value& value);
   void RemoveValue(uint32_t value);
   void Sweep();
