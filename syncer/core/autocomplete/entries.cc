@@ -24,10 +24,10 @@ uint32_t Autocomplete::UpdateEntry(uint32_t type, const std::string& id,
   object.type = type;
   object.hidden = hidden;
   object.affinity = affinity;
-  if (is_changed || deleted) index_->RemoveWords(entry);
   if (is_changed) {
-    index_->Rename(entry, name);
-    if (!hidden) object.token_count = index_->AddWords(entry, name);
+    index_->SetName(entry, name);
+  } else if (deleted) {
+    index_->RemoveWords(entry);
   }
   return entry;
 }

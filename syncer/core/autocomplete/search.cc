@@ -245,7 +245,7 @@ void Ranking::SetThreadFeatures(uint32_t thread, MatchFeatureVector* features) {
         std::exp((it.last_opened_usec - now_usec_) / kWeekUsec));
   }
   for (const Matcher::Match& match : matcher_.MatchesOf(thread)) {
-    switch (match.value->match_type) {
+    switch (match.type) {
       case Match::TITLE:
         features->set_title_coverage(match.coverage);
         break;
@@ -288,8 +288,8 @@ std::vector<Match> Ranking::MatchesOf(uint32_t thread) {
   std::vector<Match> matches;
   for (const Matcher::Match& found : matcher_.MatchesOf(thread)) {
     Match& match = matches.emplace_back();
-    match.set_type(static_cast<Match::Type>(found.value->match_type));
-    match.set_text(index_.TextOf(found.hits.front().value));
+    match.set_type(static_cast<Match::Type>(found.type));
+    match.set_text(matcher_.TextOf(thread, found));
     for (std::string& word : matcher_.WordsOf(found)) {
       match.add_query_terms(std::move(word));
     }
@@ -346,10 +346,10 @@ void Autocomplete::FindMatches(
   autocomplete::Tokenize(query, [&](std::string_view text) {
     const autocomplete::Word* word = index_->FindWord(text);
     if (word == nullptr) return;
-    for (const uint32_t name : word->names) {
-      const autocomplete::Value& value = index_->value(name);
-      if (value.object != kNone && value.match_type == 0 &&
-          filter.Admits(index_.get(), value.object)) {
+    for (const autocomplete::Word::Name& name : word->names) {
+      if (index_->IsCurrent(name) &&
+          !index_->objects()[name.object].is_thread &&
+          filter.Admits(index_.get(), name.object)) {
         response->add_matched_tokens(std::string(text));
         return;
       }
