@@ -31,8 +31,8 @@ void Matcher::Find(const std::string& query, int level) {
     return;
   }
   SplitQuery(query);
-  for (uint32_t term = 0; term < terms_.size(); ++term) {
-    FollowTerm(term, level);
+  for (term_ = 0; term_ < terms_.size(); ++term_) {
+    FollowTerm(level);
     if (found_.empty()) return;
   }
 }
@@ -57,11 +57,11 @@ void Matcher::SplitQuery(const std::string& query) {
   });
 }
 
-void Matcher::FollowTerm(uint32_t term, int level) {
+void Matcher::FollowTerm(int level) {
   mark_ = index_->NextMark();
   found_.clear();
-  index_->ForEachWord(terms_[term].text, [&](const Word& word) {
-    step_terms_.push_back(term);
+  index_->ForEachWord(terms_[term_].text, [&](const Word& word) {
+    step_terms_.push_back(term_);
     for (const Word::Name& name : word.names) {
       if (!index_->IsCurrent(name)) continue;
       if (index_->objects()[name.object].is_thread) {
@@ -77,7 +77,7 @@ void Matcher::FollowTerm(uint32_t term, int level) {
     }
     if (level < MatchType::PHRASE) return;
     const bool is_counted = std::any_of(
-        terms_.begin(), terms_.begin() + term,
+        terms_.begin(), terms_.begin() + term_,
         [&](const Term& older) { return word.text->starts_with(older.text); });
     for (const Word::Phrase& phrase : word.phrases) {
       HitThread(index_->value(phrase.value).thread, phrase.value,
@@ -89,12 +89,12 @@ void Matcher::FollowTerm(uint32_t term, int level) {
 bool Matcher::Reach(uint32_t object) {
   Object& it = index_->objects()[object];
   if (it.reached == mark_) return true;
-  const bool is_first_term = step_terms_.back() == 0;
-  if (is_first_term ? !filter_.Admits(index_, object)
-                    : it.reached != mark_ - 1) {
+  if (term_ == 0) {
+    if (!filter_.Admits(index_, object)) return false;
+    it.last_hit = kNone;
+  } else if (it.reached != mark_ - 1) {
     return false;
   }
-  if (is_first_term) it.last_hit = kNone;
   it.reached = mark_;
   found_.push_back(object);
   return true;

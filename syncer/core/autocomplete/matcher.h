@@ -71,7 +71,7 @@ class Matcher {
 
   void FindAll();
   void SplitQuery(const std::string& query);
-  void FollowTerm(uint32_t term, int level);
+  void FollowTerm(int level);
   bool Reach(uint32_t object);
   void HitThread(uint32_t thread, uint32_t value, float weight);
   int CompareValues(uint32_t a, uint32_t b) const;
@@ -83,11 +83,13 @@ class Matcher {
 
   std::vector<Term> terms_;      // the query's words, each once
   std::vector<uint32_t> query_;  // the term of each word
-  uint32_t mark_ = 0;            // of the term that is being followed
+  uint32_t term_ = 0;            // the one that is being followed
+  uint32_t mark_ = 0;            // what it leaves on the objects it reaches
   std::vector<uint32_t> found_;  // by the terms so far
   std::vector<uint32_t> step_terms_;
   std::vector<Hit> hits_;
 
+  // For MatchesOf.
   std::vector<Hit> thread_hits_;
   std::vector<Match> matches_;
 };

@@ -82,11 +82,10 @@ bool ComesFirst(const Match& a, const Match& b) {
 // a text that is there already.
 void AddMatches(std::vector<Match> matches, Entry* entry) {
   constexpr size_t kLeastRepeated = 3;
-  enum { NOTHING, REPEATS, IS_NEW } state;
   std::sort(matches.begin(), matches.end(), ComesFirst);
   std::set<std::string> words, texts;
   for (Match& match : matches) {
-    state = NOTHING;
+    enum { NOTHING, REPEATS, IS_NEW } state = NOTHING;
     for (const std::string& word : match.query_terms()) {
       if (words.insert(word).second) {
         state = IS_NEW;
@@ -312,17 +311,21 @@ int LevelOf(const proto::threads::ThreadQuery* thread_query,
 
 }  // namespace
 
+Filter Autocomplete::MakeFilter(uint32_t mask) const {
+  return {mask, index_->FindEntry(user_id_), &threads_with_tables_};
+}
+
 void Autocomplete::Search(const std::string& query,
                           proto::autocomplete::Results* results, uint32_t mask,
                           int limit,
                           const proto::threads::ThreadQuery* thread_query,
                           const std::vector<int>* match_types) {
   Lock lock(&mutex_);
-  const uint32_t self = index_->FindEntry(user_id_);
-  Matcher matcher(index_.get(), {mask, self, &threads_with_tables_});
+  const Filter filter = MakeFilter(mask);
+  Matcher matcher(index_.get(), filter);
   matcher.Find(query, LevelOf(thread_query, match_types));
   if (matcher.found().empty()) return;
-  Ranking ranking(index_.get(), &matcher, self, query);
+  Ranking ranking(index_.get(), &matcher, filter.self, query);
   proto::autocomplete::Results::Result* result = results->add_results();
   for (const Candidate& candidate : ranking.Rank(limit)) {
     ranking.AddEntry(candidate, result);
@@ -331,8 +334,7 @@ void Autocomplete::Search(const std::string& query,
 
 int Autocomplete::CountMatches(const std::string& query, uint32_t mask) {
   Lock lock(&mutex_);
-  Matcher matcher(index_.get(),
-                  {mask, index_->FindEntry(user_id_), &threads_with_tables_});
+  Matcher matcher(index_.get(), MakeFilter(mask));
   matcher.Find(query, Match::TITLE);
   return matcher.found().size();
 }
@@ -342,7 +344,7 @@ void Autocomplete::FindMatches(
     proto::handlers::AutocompleteFindMatches_Response* response,
     uint32_t mask) {
   Lock lock(&mutex_);
-  const Filter filter{mask, index_->FindEntry(user_id_), &threads_with_tables_};
+  const Filter filter = MakeFilter(mask);
   autocomplete::Tokenize(query, [&](std::string_view text) {
     const autocomplete::Word* word = index_->FindWord(text);
     if (word == nullptr) return;

@@ -5,7 +5,7 @@
 // fragment in a collection that the server sent. Of several versions the newest
 // counts, whichever source brought it.
 
-#include <utility>
+#include <string>
 #include <vector>
 
 #include "autocomplete.pb.h"

@@ -102,17 +102,16 @@ void WordIndex::RemoveWords(uint32_t object) {
   if (details_[object].words.empty()) return;
   details_[object].words.clear();
   ++objects_[object].word_version;
-  ++removals_;
-  SweepIfDue();
+  Sweep(1);
 }
 
 void WordIndex::SetValues(uint32_t thread, std::vector<ThreadValue> values) {
   ThreadDetails& details = *details_[thread].thread;
   for (const uint32_t value : details.values) values_[value].thread = kNone;
-  removals_ += details.values.size();
+  removed_.insert(removed_.end(), details.values.begin(), details.values.end());
+  Sweep(details.values.size());
   details.values.clear();
   details.phrases.clear();
-  SweepIfDue();
 
   std::stable_sort(values.begin(), values.end(), SortsBefore);
   values.erase(std::unique(values.begin(), values.end(), IsSame), values.end());
@@ -166,23 +165,27 @@ uint32_t WordIndex::AddValue(const Value& value) {
   return number;
 }
 
-void WordIndex::SweepIfDue() {
-  if (removals_ <= (objects_.size() + values_.size()) / 4) return;
-  removals_ = 0;
+void WordIndex::Sweep(size_t removals) {
   const auto is_removed = [this](uint32_t value) {
     return values_[value].thread == kNone;
   };
-  for (Word& word : words_) {
-    std::erase_if(word.names,
-                  [&](const Word::Name& name) { return !IsCurrent(name); });
-    std::erase_if(word.phrases, [&](const Word::Phrase& phrase) {
-      return is_removed(phrase.value);
-    });
-  }
-  for (Details& details : details_) std::erase_if(details.links, is_removed);
-  free_values_.clear();
-  for (uint32_t value = 0; value < values_.size(); ++value) {
-    if (is_removed(value)) free_values_.push_back(value);
+  for (size_t i = 0; i < 2 * removals; ++i, ++swept_lists_) {
+    if (swept_lists_ < words_.size()) {
+      Word& word = words_[swept_lists_];
+      std::erase_if(word.names,
+                    [&](const Word::Name& name) { return !IsCurrent(name); });
+      std::erase_if(word.phrases, [&](const Word::Phrase& phrase) {
+        return is_removed(phrase.value);
+      });
+    } else if (swept_lists_ < words_.size() + details_.size()) {
+      std::erase_if(details_[swept_lists_ - words_.size()].links, is_removed);
+    } else {
+      // What was removed before this round began is on no list any more.
+      free_values_.insert(free_values_.end(), sweeping_.begin(),
+                          sweeping_.end());
+      sweeping_ = std::exchange(removed_, {});
+      swept_lists_ = 0;
+    }
   }
 }
 

@@ -9,8 +9,8 @@
 // what leads to a document besides its title: a phrase, or a person.
 //
 // Nothing is looked for in the lists when words are removed: what the object or
-// the value says now tells which of their postings still count. The lists are
-// swept when a quarter of all objects and values has lost its words.
+// the value says now tells which of their postings still count. The others go
+// when their list is swept.
 //
 // Its owner locks it.
 
@@ -176,7 +176,10 @@ class WordIndex {
   void AddLink(uint32_t thread, const ThreadValue& link);
   void AddPhrase(uint32_t thread, const ThreadValue& phrase);
   uint32_t AddValue(const Value& value);
-  void SweepIfDue();
+
+  // Each removal pays for clearing two of the lists, so that no search ever
+  // waits for all of them.
+  void Sweep(size_t removals);
 
   Numbers entry_numbers_;
   Numbers thread_numbers_;
@@ -185,8 +188,10 @@ class WordIndex {
   uint32_t last_mark_ = 0;
 
   std::vector<Value> values_;
-  std::vector<uint32_t> free_values_;  // removed, and on no list any more
-  size_t removals_ = 0;                // since the lists were swept
+  std::vector<uint32_t> free_values_;
+  std::vector<uint32_t> sweeping_;  // removed before the present round
+  std::vector<uint32_t> removed_;   // and since it began
+  size_t swept_lists_ = 0;
 
   Numbers word_numbers_;
   std::map<std::string_view, uint32_t> sorted_words_;
