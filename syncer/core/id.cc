@@ -137,6 +137,8 @@ bool IsCellSectionId(const Slice& id) {
   return id.starts_with("s:") || HasTempCellSectionPrefix(id);
 }
 
+bool IsMessageId(const Slice& id) { return Type(id) == proto::id::MESSAGE; }
+
 bool IsNavigationId(const Slice& id) {
   return HasPrefix(id, "navigation:", 12);
 }

@@ -47,6 +47,7 @@ bool IsNewSectionId(const leveldb::Slice& id);
 
 bool HasTempCellSectionPrefix(const leveldb::Slice& id);
 bool IsCellSectionId(const leveldb::Slice& id);
+bool IsMessageId(const leveldb::Slice& id);
 bool IsNavigationId(const leveldb::Slice& id);
 bool IsTavrelRecordSyncerId(const leveldb::Slice& id);
 bool IsTRVId(const leveldb::Slice& id);

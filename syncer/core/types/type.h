@@ -1,0 +1,170 @@
+// What storage, indexes and loaders need to know of a record's type.
+//
+// The local database keeps 27 types of records, one message each in
+// syncer.proto, all with the same header. Code that handles records of any type
+// holds a Type and never switches on a type number:
+//
+//   const Type& type = Type::Get(id);
+//   if (type.dirty(record)) ...
+//
+// Types hold no state: any thread may use them. The hooks that write add to the
+// caller's batch, under the storage lock that the caller holds; those that
+// touch memory take the locks of what they touch.
+
+#ifndef SYNCER_CORE_TYPES_TYPE_H_
+#define SYNCER_CORE_TYPES_TYPE_H_
+
+#include <leveldb/slice.h>
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <set>
+#include <string>
+
+namespace google::protobuf {
+class Message;
+}
+namespace leveldb {
+class WriteBatch;
+}
+namespace proto::id {
+enum Type : int;
+}
+
+namespace syncer {
+
+class Changes;
+class Checksum;
+class LocalIndexes;
+class Payload;
+class Storage;
+enum Parcel_Type : int;
+enum Source_Type : int;
+
+class Type {
+ public:
+  using Message = google::protobuf::Message;
+
+  // The type of a number or of an id. Never fails: what has no record class
+  // gives a type that reads the header by field numbers, makes no records and
+  // feeds no index.
+  static const Type& Get(proto::id::Type type);
+  static const Type& Get(const leveldb::Slice& id);
+
+  // The type of the record's own id.
+  static const Type& Get(const Message& record);
+
+  // Every declared type, in ascending order of its number.
+  static void ForEachType(const std::function<void(const Type&)>& callback);
+
+  virtual ~Type() = default;
+
+  // The record's header.
+  virtual std::string id(const Message& record) const;
+  virtual int64_t sequence(const Message& record) const;
+  virtual int64_t overlay_sequence(const Message& record) const;
+  virtual bool deleted(const Message& record) const;
+  virtual std::string temp_id(const Message& record) const;
+  // The thread, folder, user, workgroup or company that the record belongs to.
+  virtual std::string root_id(const Message& record) const;
+  virtual uint64_t part_checksum(const Message& record) const;
+  virtual uint64_t modality(const Message& record) const;
+  virtual bool is_guest(const Message& record) const;
+  // Whether fields were edited here and not sent; sent and not answered.
+  virtual bool dirty(const Message& record) const;
+  virtual bool pending(const Message& record) const;
+
+  virtual proto::id::Type type() const = 0;
+
+  // A record of this type without any content, or null where the type has no
+  // record class.
+  virtual const Message* prototype() const { return nullptr; }
+
+  // A new, empty record, or null.
+  std::unique_ptr<Message> New() const;
+
+  // Whether `record` is of the class that this type's records have. All casts
+  // in the hooks below rely on it: storage refuses records of another class at
+  // its doors.
+  bool IsRecord(const Message& record) const;
+
+  // Puts the record's entries of every index that it belongs to and deletes
+  // those of the indexes that it doesn't; all of them with `remove`. `user_id`
+  // is the signed-in user.
+  virtual void UpdateIndexes(leveldb::WriteBatch* batch, Storage* storage,
+                             const std::string& user_id, const Message& record,
+                             bool remove, Changes* changes) const;
+
+  // Names to storage the parcels that nobody needs without this record.
+  virtual void DereferenceParcels(Storage* storage, const Message& record,
+                                  bool removing) const;
+
+  // The server gave an object made here its id: renames the indexes that are
+  // named after it, and rewrites unsaved records that refer to it.
+  virtual void ReplaceId(leveldb::WriteBatch* batch, Storage* storage,
+                         const std::string& old_id, const std::string& new_id,
+                         Changes* changes) const;
+
+  // Brings what is held in memory up to date with one written record.
+  virtual void AddToLocalIndexes(const Message& record, Storage* storage,
+                                 LocalIndexes* local_indexes,
+                                 Changes* changes) const;
+
+  // Computes anew what is held in memory of all records of the type, after some
+  // were written. `changes` may be null.
+  virtual void UpdateLocalIndexes(Storage* storage, LocalIndexes* local_indexes,
+                                  Changes* changes) const;
+
+  // Builds at start-up what is held in memory, from the records loaded whole.
+  virtual void InitializeLocalIndexes(Storage* storage,
+                                      LocalIndexes* local_indexes,
+                                      const Payload& payload) const;
+
+  // Tells the editor that the record changed where it stands in its indexes.
+  virtual void AddIndexChanges(const Message& record, Changes* changes) const;
+
+  virtual void UpdateChecksum(leveldb::WriteBatch* batch, const Message& record,
+                              Checksum* checksum, Source_Type source) const;
+
+  // Whether the type's records are covered by the checksums that are settled
+  // with the server.
+  virtual bool keeps_checksums() const { return true; }
+
+  // Marks a record as rewritten here, so that the server sends it again.
+  void SetChecksumMarker(Message* record) const;
+};
+
+// The part checksum that SetChecksumMarker gives a record.
+inline constexpr uint64_t CHECKSUM_MARKER_ = 666;
+
+// The types whose records are all loaded when the database opens.
+extern const std::set<proto::id::Type> PRIMED_TYPES_;
+
+// Calls back for every record of a payload with its id: threads first, then
+// documents, sections, messages and the rest in a fixed order; no cells. Stops
+// and answers false when a callback answers false.
+bool ForEachPayloadObject(
+    const Payload& payload,
+    const std::function<bool(const std::string& id, const Type& type,
+                             const google::protobuf::Message& record)>&
+        callback);
+
+// Appends an empty record of the id's type. Null when payloads carry none.
+google::protobuf::Message* AddPayloadObject(Payload* payload,
+                                            const leveldb::Slice& id);
+
+// Parcels are what the server delivers beside the records: thumbnails,
+// manifests of elements, descriptions of Tavrel records.
+struct ParcelType {
+  // Whether this engine handles parcels of the type.
+  static bool IsKnown(int type);
+
+  // Whether a version is older than another one. A shorter version is older:
+  // "9" comes before "10".
+  static bool KeyLess(const std::string& version, const std::string& other);
+};
+
+}  // namespace syncer
+
+#endif  // SYNCER_CORE_TYPES_TYPE_H_
