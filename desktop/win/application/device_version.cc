@@ -9,6 +9,7 @@
 #include "syncer/core/bytes.h"
 #include "syncer/core/clock.h"
 #include "syncer/core/log.h"
+#include "syncer/core/mutex.h"
 
 namespace {
 
@@ -62,6 +63,10 @@ std::string DeviceVersion::GetDeviceVersion() const {
 }
 
 int32_t GetUtcOffset() {
+  // The C library locks what tzset changes, but the thread sanitizer can't
+  // know.
+  static syncer::Mutex mutex;
+  syncer::Lock lock(&mutex);
   tzset();
   const std::time_t now = syncer::timestamp() / 1000000;
   std::tm local;
