@@ -132,7 +132,6 @@ class Changes {
   int64_t start_usec_;
   CachePolicy cache_policy_ = PRIMED_OBJECTS;
   std::set<std::string> ids_;
-  std::set<std::string> root_ids_;
   std::set<std::string> tombstoned_ids_;
   std::map<std::string, IndexChange> indexes_;
   // Rows by document and spreadsheet.
