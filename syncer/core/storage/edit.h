@@ -35,6 +35,8 @@ class Edit {
   Edit(const Edit&) = delete;
   Edit& operator=(const Edit&) = delete;
 
+  Storage* storage() const { return storage_; }
+
   // The edit's copy of a record, the same one for the same record. Null as for
   // Storage::Read. It lives as long as the edit.
   template <typename T>

@@ -1,0 +1,146 @@
+// What the handlers are made of. A handler of a local edit is an Edit with a
+// short body:
+//
+//   bool Handlers::DeleteFolder(const DeleteFolder_Request& request, ...) {
+//     Edit edit(database_->storage(), changes);
+//     Folder* folder = edit.Read<Folder>(request.folder_id());
+//     if (!folder) return false;
+//     folder->set_deleted(true);
+//     edit.Changed(folder, {Folder::kDeletedFieldNumber});
+//     return edit.Commit();
+//   }
+//
+// Read answers the record also for the temporary id that it had: from there on
+// use the record's own id, never the request's.
+
+#ifndef SYNCER_APP_HANDLERS_BUILDING_BLOCKS_H_
+#define SYNCER_APP_HANDLERS_BUILDING_BLOCKS_H_
+
+#include <set>
+#include <string>
+#include <type_traits>
+#include <vector>
+
+#include "syncer/core/index.h"
+#include "syncer/core/storage/edit.h"
+
+namespace proto {
+namespace access {
+class AccessUpdate;
+enum ThreadAccess_Level : int;
+}  // namespace access
+namespace users {
+class AddressBookContact;
+}
+}  // namespace proto
+
+namespace syncer {
+
+class CompanyMember;
+class FolderMember;
+class FolderObject;
+class InvitedCompanyMember;
+class InvitedFolderMember;
+class InvitedThreadMember;
+class ThreadMember;
+class WorkgroupMember;
+
+// Takes a field that the request has over into the record, and has it sent:
+//
+//   TAKE(&edit, thread, request, title, kTitleFieldNumber);
+#define TAKE(edit, record, request, field, constant)                        \
+  do {                                                                      \
+    if ((request).has_##field()) {                                          \
+      (record)->set_##field((request).field());                             \
+      (edit)->Changed((record),                                             \
+                      {std::remove_pointer_t<decltype(record)>::constant}); \
+    }                                                                       \
+  } while (false)
+
+// The same for a field that is a message.
+#define TAKE_MESSAGE(edit, record, request, field, constant)                \
+  do {                                                                      \
+    if ((request).has_##field()) {                                          \
+      *(record)->mutable_##field() = (request).field();                     \
+      (edit)->Changed((record),                                             \
+                      {std::remove_pointer_t<decltype(record)>::constant}); \
+    }                                                                       \
+  } while (false)
+
+// The ids of a stored index.
+std::vector<std::string> IndexIds(const Storage& storage,
+                                  const std::string& index);
+
+// Calls back with the edit's copy of every record of an index, in its order,
+// until a callback answers false. Records that don't read are left out.
+template <typename T, typename Callback>
+void ForEachIn(Edit* edit, const std::string& index, Callback callback) {
+  for (const std::string& id : IndexIds(*edit->storage(), index)) {
+    T* record = edit->Read<T>(id);
+    if (record && !callback(record)) return;
+  }
+}
+
+// The record of a user among the members of a thread, folder, workgroup or
+// company. Null when there is none.
+ThreadMember* FindThreadMember(Edit* edit, const std::string& thread_id,
+                               const std::string& user_id);
+FolderMember* FindFolderMember(Edit* edit, const std::string& folder_id,
+                               const std::string& user_id);
+WorkgroupMember* FindWorkgroupMember(Edit* edit,
+                                     const std::string& workgroup_id,
+                                     const std::string& user_id);
+CompanyMember* FindCompanyMember(Edit* edit, const std::string& company_id,
+                                 const std::string& user_id);
+
+// New members, with a temporary id.
+ThreadMember* CreateThreadMember(Edit* edit, const std::string& thread_id,
+                                 const std::string& user_id,
+                                 proto::access::ThreadAccess_Level level);
+FolderMember* CreateFolderMember(Edit* edit, const std::string& folder_id,
+                                 const std::string& user_id);
+WorkgroupMember* CreateWorkgroupMember(Edit* edit,
+                                       const std::string& workgroup_id,
+                                       const std::string& user_id);
+
+// New invitations of people without an account.
+InvitedThreadMember* CreateInvitedThreadMember(
+    Edit* edit, const std::string& thread_id,
+    const proto::users::AddressBookContact& contact,
+    proto::access::ThreadAccess_Level level);
+InvitedFolderMember* CreateInvitedFolderMember(
+    Edit* edit, const std::string& folder_id,
+    const proto::users::AddressBookContact& contact);
+InvitedCompanyMember* CreateInvitedCompanyMember(Edit* edit,
+                                                 const std::string& company_id);
+InvitedCompanyMember* CreateInvitedCompanyMemberFromContact(
+    Edit* edit, const std::string& company_id,
+    const proto::users::AddressBookContact& contact);
+InvitedCompanyMember* CreateInvitedCompanyMemberForUser(
+    Edit* edit, const std::string& company_id, const std::string& user_id);
+
+// What can be filed in a folder: threads, folders and contacts.
+bool CanBeFiled(const std::string& object_id);
+
+// Files an object, which must pass CanBeFiled, in a folder. The level counts
+// for threads. Without a position the entry is in no list of the folder's.
+FolderObject* CreateFolderObject(Edit* edit, const std::string& folder_id,
+                                 const std::string& object_id,
+                                 proto::access::ThreadAccess_Level level);
+
+// A position below all entries of a folder (`first`), or above them. Folders
+// list their entries from the highest position down, so what is `first` by its
+// position is shown last.
+std::string GenerateFolderPosition(Edit* edit, const std::string& folder_id,
+                                   bool first);
+// The same for entries given by their ids, in the order that folders list them.
+std::string GeneratePositionAmong(Edit* edit,
+                                  const std::vector<std::string>& entry_ids,
+                                  bool first);
+
+// Whether the update takes all access away.
+bool RemovesAccess(const proto::access::AccessUpdate& update);
+
+}  // namespace syncer
+
+#endif  // SYNCER_APP_HANDLERS_BUILDING_BLOCKS_H_

@@ -1,0 +1,50 @@
+// A call of the editor that only asks the server, written as the fields that
+// are sent and what is made of the answer:
+//
+//   bool Handlers::PerformZoomAction(const PerformZoomAction_Request& request,
+//                                    PerformZoomAction_Response* response,
+//                                    Changes*) {
+//     return Forward(
+//         application_, &API::PerformZoomAction,
+//         [&](auto* out) { SET(out, request, thread_id); ... },
+//         [&](const auto& answer) { SET(response, answer, success); ...
+//                                   return true; });
+//   }
+//
+// Fields are copied one by one, by name: the editor's and the server's messages
+// number them differently, and not every field of the same name is for both.
+
+#ifndef SYNCER_APP_HANDLERS_FORWARD_H_
+#define SYNCER_APP_HANDLERS_FORWARD_H_
+
+#include "syncer/app/api.h"
+#include "syncer/app/application.h"
+
+// Numbers, flags, enums and texts; then messages and lists. With _IF only when
+// the source has the field.
+#define SET(to, from, field) (to)->set_##field((from).field())
+#define PUT(to, from, field) (*(to)->mutable_##field() = (from).field())
+#define SET_IF(to, from, field) \
+  ((from).has_##field() ? static_cast<void>(SET(to, from, field)) : void())
+#define PUT_IF(to, from, field) \
+  ((from).has_##field() ? static_cast<void>(PUT(to, from, field)) : void())
+
+namespace syncer {
+
+// `done` answers for the call; when the server can't be asked, `when_failed`
+// does. Without an application the answer is false.
+template <typename Request, typename Answer, typename Fill, typename Done>
+bool Forward(Application* application,
+             bool (API::*operation)(const Request&, Answer*), Fill fill,
+             Done done, bool when_failed = false) {
+  if (!application) return false;
+  Request request;
+  fill(&request);
+  Answer answer;
+  if (!(application->api()->*operation)(request, &answer)) return when_failed;
+  return done(answer);
+}
+
+}  // namespace syncer
+
+#endif  // SYNCER_APP_HANDLERS_FORWARD_H_
