@@ -1,7 +1,6 @@
 #ifndef SYNCER_APP_LOOPS_CHECKSUM_LOOP_H_
 #define SYNCER_APP_LOOPS_CHECKSUM_LOOP_H_
 
-#include <cstdint>
 #include <memory>
 #include <string>
 #include <vector>
@@ -22,13 +21,14 @@ class Delegate;
 // Settles with the server which roots this client holds, and in which state:
 //
 //   client                                   server
-//   all roots with their receipts     --->   which to look at more closely,
-//                                     <---   which to drop
-//   those roots with their elements   --->
+//   all roots with their receipts     --->
+//                                     <---   which to drop, which to look at
+//   the latter with their elements    --->
 //                                     <---   what they lack
 //
-// The first list is long. The server therefore names each one that it gets in
-// full, and the client sends the next time that name and what differs.
+// The first list is long. So the server gives it a name, and the next request
+// carries that name and what has changed in the list since: the filter base and
+// the differences from it.
 class ChecksumLoop : public Loop {
  public:
   ChecksumLoop(API* api, Database* database, Delegate* delegate);
@@ -42,22 +42,16 @@ class ChecksumLoop : public Loop {
   using Request = proto::api::ChecksumRequest;
   using Response = proto::api::SyncerResponse;
 
-  // A load of an object of which the server wants to hear.
+  // The load of an object that the server follows.
   struct TrackedLoad;
 
-  // Sends the list of roots. False when the loop has to stop or to try again
-  // later; in the latter case that is scheduled.
-  bool Filter(Response* response);
-  // Sends what is held of the roots that the first answer named.
-  bool Compare(const Response& filter_response, Response* response);
+  // The two exchanges. False when one failed or the loop is to stop.
+  bool SendRoots(Response* response);
+  bool SendElements(const Response& roots_response, Response* response);
 
   bool Send(bool (API::*operation)(const Request&, Response*),
             const Request& request, Response* response);
-
-  // The request with the roots that differ from those of the filter base.
   Request DifferencesFromBase(const Request& request) const;
-
-  void FillLoadStates();
   void TrackLoads(const Response& response);
 
   API* const api_;
@@ -65,8 +59,7 @@ class ChecksumLoop : public Loop {
   Delegate* const delegate_;
 
   // Only the loop's own thread uses the rest.
-  uint64_t filter_base_checksum_ = 0;
-  std::unique_ptr<Request> filter_base_;  // its list of roots; null: none
+  std::unique_ptr<Request> filter_base_;  // null when there is none
   std::vector<TrackedLoad> tracked_loads_;
 };
 
