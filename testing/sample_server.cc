@@ -144,10 +144,10 @@ std::string SampleServer::url() const {
 }
 
 void SampleServer::Answer(const std::string& name, const Reply& reply) {
-  Answer(name, [reply](const Request&) { return reply; });
+  Handle(name, [reply](const Request&) { return reply; });
 }
 
-void SampleServer::Answer(const std::string& name, const Handler& handler) {
+void SampleServer::Handle(const std::string& name, const Handler& handler) {
   Lock lock(&mutex_);
   handlers_[Path(name)] = handler;
 }

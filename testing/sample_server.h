@@ -39,10 +39,10 @@ class SampleServer {
 
   struct Reply {
     int status = 200;
-    std::string body;
-    std::string headers;     // lines, each ending in "\r\n"
-    int delay_msec = 0;      // -1: no answer ever comes
-    bool cut_short = false;  // the connection ends before the answer does
+    std::string body = {};
+    std::string headers = {};  // lines, each ending in "\r\n"
+    int delay_msec = 0;        // -1: no answer ever comes
+    bool cut_short = false;    // the connection ends before the answer does
   };
 
   using Handler = std::function<Reply(const Request&)>;
@@ -62,7 +62,7 @@ class SampleServer {
   // Decides how a name is answered from now on. A handler may be called by
   // several threads at once.
   void Answer(const std::string& name, const Reply& reply);
-  void Answer(const std::string& name, const Handler& handler);
+  void Handle(const std::string& name, const Handler& handler);
 
   // All that came for a name, oldest first.
   std::vector<Request> Requests(const std::string& name);

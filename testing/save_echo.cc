@@ -9,7 +9,6 @@
 namespace syncer {
 
 using google::protobuf::FieldDescriptor;
-using google::protobuf::Message;
 using google::protobuf::Reflection;
 
 void SaveEcho::Answer(const proto::api::SavePayloadsRequest& request,
@@ -20,7 +19,7 @@ void SaveEcho::Answer(const proto::api::SavePayloadsRequest& request,
 }
 
 // Goes through a message and all that it holds.
-void SaveEcho::Take(Message* message) {
+void SaveEcho::Take(google::protobuf::Message* message) {
   const Reflection* reflection = message->GetReflection();
   const auto find = [message](const char* name) {
     return message->GetDescriptor()->FindFieldByName(name);
