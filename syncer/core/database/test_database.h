@@ -67,11 +67,19 @@ class TestDatabase {
   Database* operator->() const { return database_.get(); }
   Database* get() const { return database_.get(); }
 
-  // Stores records as the server sent them.
-  void Store(const Payload& payload) {
+  // A proto::api::SyncerResponse in text form.
+  bool Apply(const std::string& response, Source_Type source) {
     Changes changes(Changes::SERVER);
-    CHECK(
-        database_->storage()->ApplyPayload(payload, &changes, Source::PARTIAL));
+    return database_->ApplySyncerResponse(
+        FromText<proto::api::SyncerResponse>(response), &changes, source);
+  }
+
+  // Writes a record in text form, as an edit made here does.
+  template <typename T>
+  void Write(const std::string& record) {
+    Changes changes(Changes::EDITOR);
+    T message = FromText<T>(record);
+    CHECK(database_->storage()->Write(&message, &changes));
   }
 
   // All that is stored under keys that begin so.
