@@ -22,7 +22,10 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
+#include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "syncer/core/mutex.h"
@@ -49,6 +52,9 @@ class AddressBookContact;
 }  // namespace proto
 
 namespace syncer {
+namespace autocomplete {
+class WordIndex;
+}
 
 class CompanyMember;
 class Contact;
@@ -168,7 +174,52 @@ class Autocomplete {
                                std::vector<std::string>* with_tables);
 
  private:
+  using IdMap = std::unordered_map<std::string, std::string>;
+
+  // A Tavrel record that fragments of the server hold.
+  struct RecordFragment {
+    std::string record_id;
+    std::set<std::string> collections;
+  };
+
+  // Writes an entry and answers its number. The words of its name are made anew
+  // when the name changes or when the entry is hidden or shown; without a name
+  // it is hidden. A deleted one loses all words, those of e-mail addresses too.
+  uint32_t UpdateEntry(uint32_t type, const std::string& id,
+                       const std::string& name, bool deleted, double affinity);
+  void HideEntry(const std::string& id);
+  void SetContactIds(const std::string& user_id, const Contact& contact);
+  void SetFolderRoot(const std::string& id, std::set<std::string>* root);
+
+  void IndexThread(const Thread& thread, bool from_fragment);
+  void AddThreadFragment(const proto::fragments::Fragment& fragment,
+                         const std::string& collection_id);
+  void AddRecordFragment(const proto::fragments::Fragment& fragment,
+                         const std::string& collection_id);
+  void HideThread(uint32_t thread);
+
+  // An empty key is none.
+  static void SetId(IdMap* ids, const std::string& key, const std::string& id);
+  bool LookUp(const IdMap& ids, const std::string& key, std::string* id);
+
   Mutex mutex_;
+  const std::unique_ptr<autocomplete::WordIndex> index_;
+  const std::string user_id_;
+  const bool finds_company_members_;
+
+  // These only ever gain keys, but for the company members' table: old links
+  // keep working until the next start.
+  IdMap secret_path_ids_;
+  IdMap thread_slug_ids_;
+  IdMap folder_slug_ids_;
+  IdMap contact_ids_by_user_;
+  IdMap contact_ids_by_thread_;
+  IdMap company_member_ids_by_user_;
+
+  std::map<std::string, std::set<std::string>> folder_ids_by_root_;
+  std::unordered_map<std::string, std::set<std::string>*> folder_roots_;
+  std::unordered_map<std::string, RecordFragment> record_fragments_;
+  std::unordered_set<std::string> threads_with_tables_;
 };
 
 }  // namespace syncer
