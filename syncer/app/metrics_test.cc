@@ -6,25 +6,13 @@
 
 #include "api.pb.h"
 #include "syncer/core/clock.h"
+#include "testing/metric_lines.h"
 
 namespace syncer {
 namespace {
 
 class MetricsTest : public testing::Test {
  protected:
-  // What is queued, as "name argument=value ...".
-  std::vector<std::string> Flush() {
-    metrics_.Flush(&request_);
-    std::vector<std::string> lines;
-    for (const auto& metric : request_.metrics()) {
-      lines.push_back(metric.name());
-      for (const auto& argument : metric.arguments()) {
-        lines.back() += " " + argument.name() + "=" + argument.value();
-      }
-    }
-    return lines;
-  }
-
   SettableClock clock_{1000};
   Metrics metrics_;
   proto::api::RecordMetricsRequest request_;
@@ -38,7 +26,7 @@ TEST_F(MetricsTest, TakesValidNamesAndCleansValues) {
   metrics_.Record("load object");
   metrics_.Record("umlaut_\xc3\xa4");
   metrics_.Record("Load_object2", {{"b", "~ 2"}, {"a", "a\tb\xc3\xa4"}});
-  EXPECT_EQ(Flush(), (Lines{"", "Load_object2 a=a_b__ b=~ 2"}));
+  EXPECT_EQ(MetricLines(&metrics_), (Lines{"", "Load_object2 a=a_b__ b=~ 2"}));
 }
 
 TEST_F(MetricsTest, NamesTheNavigationOfTheThread) {
@@ -70,7 +58,10 @@ TEST_F(MetricsTest, TakesBackWhatWasNotSent) {
   clock_.Advance(1);
   metrics_.Record("new");
   metrics_.Requeue(request_);
-  EXPECT_EQ(Flush(), (Lines{"new", "old"}));
+  EXPECT_TRUE(metrics_.Flush(&request_));
+  ASSERT_EQ(request_.metrics_size(), 2);
+  EXPECT_EQ(request_.metrics(0).name(), "new");
+  EXPECT_EQ(request_.metrics(1).name(), "old");
   EXPECT_EQ(request_.metrics(1).client_usec(), 1001000);
   ASSERT_EQ(request_.clientperf_metrics_size(), 1);
   EXPECT_EQ(request_.clientperf_metrics(0).time(), 2.5);
