@@ -66,11 +66,11 @@ bool ReceiveRequest(int socket, Request* request) {
   head >> request->method >> request->path;
   std::getline(head, line);
   while (std::getline(head, line) && line != "\r") {
-    const size_t colon = line.find(": ");
-    std::string name = line.substr(0, colon);
+    std::istringstream field(line);
+    std::string name;
+    std::getline(field, name, ':');
     std::transform(name.begin(), name.end(), name.begin(), ::tolower);
-    line.pop_back();
-    request->headers[name] = line.substr(colon + 2);
+    std::getline(field >> std::ws, request->headers[name], '\r');
   }
 
   const auto length = request->headers.find("content-length");
@@ -89,26 +89,24 @@ bool ReceiveRequest(int socket, Request* request) {
 }
 
 void SendReply(int socket, const Reply& reply) {
-  std::ostringstream text;
-  text << "HTTP/1.1 " << reply.status << " \r\n"
-       << "Content-Length: " << reply.body.size() + reply.cut_short << "\r\n"
-       << "Connection: close\r\n"
-       << reply.headers << "\r\n"
-       << reply.body;
-  const std::string data = text.str();
+  const size_t size = reply.body.size() + (reply.cut_short ? 1 : 0);
+  const std::string data = "HTTP/1.1 " + std::to_string(reply.status) +
+                           " \r\nContent-Length: " + std::to_string(size) +
+                           "\r\nConnection: close\r\n" + reply.headers +
+                           "\r\n" + reply.body;
   size_t sent = 0;
   while (sent < data.size()) {
-    const ssize_t size =
+    const ssize_t part =
         send(socket, data.data() + sent, data.size() - sent, MSG_NOSIGNAL);
-    if (size < 0) return;
-    sent += size;
+    if (part < 0) return;
+    sent += part;
   }
 }
 
 // Whether the client hangs up within a time; -1 is for good.
 bool HangsUpWithin(int msec, int socket) {
   pollfd connection = {socket, POLLRDHUP, 0};
-  return poll(&connection, 1, msec) != 0;
+  return poll(&connection, 1, msec) > 0;
 }
 
 }  // namespace

@@ -60,9 +60,12 @@ class SampleServer {
   std::string url() const;
 
   // Decides how a name is answered from now on. A handler may be called by
-  // several threads at once.
+  // several threads at once; null stands for what was there at first.
   void Answer(const std::string& name, const Reply& reply);
   void Handle(const std::string& name, const Handler& handler);
+
+  // What a request gets at first. For handlers that delay it or cut it short.
+  Reply DefaultReply(const Request& request);
 
   // All that came for a name, oldest first.
   std::vector<Request> Requests(const std::string& name);
@@ -73,7 +76,6 @@ class SampleServer {
  private:
   void Accept();
   void Serve(int socket);
-  Reply DefaultReply(const Request& request);
 
   SaveEcho save_echo_;
   int listener_;

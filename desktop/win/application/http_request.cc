@@ -23,7 +23,7 @@ bool HttpRequest::Execute(std::string* response_data, int* status_code) {
     worker_ = std::jthread([this](std::stop_token stop) { Work(stop); });
   } catch (const std::system_error& error) {  // too many threads
     LOG(ERROR) << "No thread for a request: " << error.what();
-    return false;
+    Cancel();
   }
   Lock lock(&mutex_);
   while (!done_) signal_.Wait();

@@ -1,11 +1,9 @@
 #include "desktop/win/application/windowsapi.h"
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 
 #include <atomic>
 #include <chrono>
-#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <thread>
@@ -14,7 +12,8 @@
 #include "syncer.pb.h"
 #include "syncer/app/delegate.h"
 #include "syncer/core/bytes.h"
-#include "syncer/core/log.h"
+#include "testing/full_disk.h"
+#include "testing/log_lines.h"
 #include "testing/sample_server.h"
 
 namespace syncer {
@@ -25,6 +24,8 @@ using proto::api::SavePayloadsRequest;
 using proto::api::SignOutReason;
 using proto::api::SyncerResponse;
 using proto::api::UpdateRequest;
+
+using Lines = std::vector<std::string>;
 
 constexpr char kInvalid[] = "OAuth token is invalid or expired";
 constexpr char kExpired[] =
@@ -47,12 +48,6 @@ class WindowsAPITest : public testing::Test {
   bool Update() {
     SyncerResponse response;
     return api_.Update(UpdateRequest(), &response);
-  }
-
-  std::string LastLogLine() {
-    google::protobuf::RepeatedPtrField<LogMessage> messages;
-    Log::instance()->CopyRecentMessages(&messages, 1);
-    return messages[0].message();
   }
 
   SampleServer server_;
@@ -131,7 +126,6 @@ TEST_F(WindowsAPITest, SignsOutWhenTheServerSaysSo) {
       {{.status = 401, .body = "(simple expiration)"}, {}},
       // A document may hold the text, and be cut off.
       {{.body = kInvalid, .cut_short = true}, {}},
-      {{.body = kExpired}, {}},
       // The other server never saw the token.
       {{.status = 307, .headers = "Location: " + other.url() + "/401\r\n"}, {}},
   };
@@ -140,10 +134,15 @@ TEST_F(WindowsAPITest, SignsOutWhenTheServerSaysSo) {
     server_.Answer("update", c.reply);
     EXPECT_FALSE(Update());
     EXPECT_EQ(delegate_.sign_outs, c.sign_outs);
-    if (c.reply.body == kExpired && c.reply.status == 200) {
-      EXPECT_EQ(LastLogLine(), "Parsing response failed: 53");
-    }
   }
+}
+
+TEST_F(WindowsAPITest, UnreadableAnswer) {
+  const LogLines log;
+  server_.Answer("update", {.body = kExpired});
+  EXPECT_FALSE(Update());
+  EXPECT_EQ(log.errors(), Lines{"Parsing response failed: 53"});
+  EXPECT_TRUE(delegate_.sign_outs.empty());
 }
 
 TEST_F(WindowsAPITest, BulkPayloads) {
@@ -164,8 +163,9 @@ TEST_F(WindowsAPITest, BulkPayloads) {
   }
 
   // Without a scheme an address is one of https, whatever its path holds.
+  const LogLines log;
   EXPECT_FALSE(api_.DownloadBulkPayload("127.0.0.1:1/httpdocs", &payload));
-  EXPECT_EQ(LastLogLine(), "GET https://127.0.0.1:1/httpdocs failed: 7");
+  EXPECT_EQ(log.errors(), Lines{"GET https://127.0.0.1:1/httpdocs failed: 7"});
 }
 
 TEST_F(WindowsAPITest, ContentFiles) {
@@ -183,29 +183,27 @@ TEST_F(WindowsAPITest, ContentFiles) {
   };
   server_.Answer("/cdn/hash", {.body = "new"});
 
+  const LogLines log;
   EXPECT_FALSE(api_.CdnDownloadHashToPath("none", path));
   EXPECT_FALSE(api_.CdnDownloadHashToPath("hash", folder / "none" / "file"));
-  EXPECT_EQ(files(), 0);
-
-  // A full disk shows when the file is closed.
-  std::signal(SIGXFSZ, SIG_IGN);
-  rlimit limit;
-  getrlimit(RLIMIT_FSIZE, &limit);
-  const rlimit full = {1, limit.rlim_max};
-  setrlimit(RLIMIT_FSIZE, &full);
-  EXPECT_FALSE(api_.CdnDownloadHashToPath("hash", path));
-  setrlimit(RLIMIT_FSIZE, &limit);
-  EXPECT_EQ(LastLogLine(), "Failed to write file: " + path + ".tmp");
+  {
+    const FullDisk full_disk;
+    EXPECT_FALSE(api_.CdnDownloadHashToPath("hash", path));
+  }
   EXPECT_EQ(files(), 0);
 
   EXPECT_TRUE(api_.CdnDownloadHashToPath("hash", path));
   EXPECT_EQ(content(), "new");
   std::ofstream(path) << "old";
   EXPECT_FALSE(api_.CdnDownloadHashToPath("hash", path));
-  EXPECT_EQ(LastLogLine(),
-            "Couldn't rename '" + path + ".tmp' to '" + path + "'.");
   EXPECT_EQ(content(), "old");
   EXPECT_EQ(files(), 1);
+  EXPECT_EQ(
+      log.errors(),
+      (Lines{"GET " + server_.url() + "/cdn/none failed with HTTP status: 404",
+             "Failed to open file: " + (folder / "none" / "file.tmp").string(),
+             "Failed to write file: " + path + ".tmp",
+             "Couldn't rename '" + path + ".tmp' to '" + path + "'."}));
   EXPECT_EQ(server_.Requests("/cdn/hash").back().headers.count("authorization"),
             0u);
   fs::remove_all(folder);
