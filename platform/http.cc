@@ -106,13 +106,16 @@ HttpAnswer Exchange(const HttpCall& call, const std::stop_token& stop) {
   set(CURLOPT_LOW_SPEED_LIMIT, 1L);
   set(CURLOPT_LOW_SPEED_TIME, kIdleSeconds);
   set(CURLOPT_NOSIGNAL, 1L);
+  // No proxy leads back to this machine.
+  if (origin.starts_with("http://127.0.0.1:")) set(CURLOPT_PROXY, "");
   // A look-up of a name can't be cut short, but need not be waited for.
   set(CURLOPT_QUICK_EXIT, 1L);
 
   answer.error = Run(multi.get(), easy.get(), stop);
   long status = 0;
   curl_easy_getinfo(easy.get(), CURLINFO_RESPONSE_CODE, &status);
-  answer.status = static_cast<int>(status);
+  const bool is_redirect = status / 100 == 3;
+  if (answer.error == 0 || !is_redirect) answer.status = status;
   const char* last_url = nullptr;
   curl_easy_getinfo(easy.get(), CURLINFO_EFFECTIVE_URL, &last_url);
   if (last_url != nullptr) GetOrigin(last_url, &answer.origin);

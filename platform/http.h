@@ -19,12 +19,13 @@ struct HttpCall {
 
 struct HttpAnswer {
   int error = 0;       // curl's number for what went wrong; 0: all of it came
-  int status = 0;      // 0 if no status came
+  int status = 0;      // 0 if none came, or none but a redirect's
   std::string body;    // what came of it, decompressed
   std::string origin;  // of the server that answered, after redirects
 };
 
-// Waits for the answer. The token cuts the exchange short.
+// Waits for the answer, which may come compressed and from the end of a few
+// redirects. The token cuts the exchange short.
 HttpAnswer Exchange(const HttpCall& call, const std::stop_token& stop);
 
 // The scheme, host and port of an address: "https://example.com:443". Answers

@@ -85,11 +85,13 @@ TEST(Http, WhatIsNoWholeAnswer) {
   for (const auto& c : cases) {
     const HttpAnswer answer = Put(c.url);
     EXPECT_EQ(answer.error, c.error) << c.url;
+    EXPECT_EQ(answer.status, c.body.empty() ? 0 : 200) << c.url;
     EXPECT_EQ(answer.body, c.body) << c.url;
   }
 }
 
 TEST(Http, AnswerIsDecompressed) {
+  setenv("http_proxy", "http://127.0.0.1:1", 1);  // of no use on this machine
   SampleServer server;
   const std::string text(100000, 'a');
   server.Answer("/zip",

@@ -78,7 +78,9 @@ void Changes::AddObject(const Type& type,
       (cache_policy_ == ALL_BUT_SECTIONS && id_type != proto::id::SECTION) ||
       PRIMED_TYPES_.contains(id_type) || type.dirty(object);
   if (copied && Type::Get(id).IsRecord(object)) {
-    AddPayloadObject(data_.get(), id)->CopyFrom(object);
+    // Null for an id of a new form.
+    google::protobuf::Message* copy = AddPayloadObject(data_.get(), id);
+    if (copy) copy->CopyFrom(object);
   }
 }
 

@@ -92,7 +92,9 @@ bool HttpRequest::DoExecute(const std::stop_token& stop,
   }
   // The text of an error can end the user's session. A server that the request
   // was redirected to never saw the session's token and has no say in that.
-  if (success || answer.origin == origin) *response_data = answer.body;
+  if (success || answer.origin == origin) {
+    *response_data = std::move(answer.body);
+  }
   return success;
 }
 

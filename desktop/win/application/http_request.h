@@ -44,7 +44,7 @@ class HttpRequest {
   bool finished();
 
  private:
-  HttpRequest(platform::HttpCall call);
+  explicit HttpRequest(platform::HttpCall call);
 
   void Work(const std::stop_token& stop);
   bool DoExecute(const std::stop_token& stop, std::string* response_data,

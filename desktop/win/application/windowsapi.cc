@@ -28,7 +28,6 @@
 namespace syncer {
 namespace {
 
-constexpr char kHeaders[] = "Accept-Encoding: gzip\r\n";
 constexpr size_t kLargestPlainBody = 1024;
 
 bool WriteFile(const std::string& path, const std::string& data) {
@@ -97,8 +96,7 @@ bool WindowsAPI::DownloadBulkPayload(const std::string& url, Payload* payload) {
 bool WindowsAPI::CdnDownloadHashToPath(const std::string& hash,
                                        const std::string& path) {
   std::string data;
-  if (!DoFetch("GET", cdn_base_url_ + "/" + hash, kHeaders, "", &data,
-               nullptr)) {
+  if (!DoFetch("GET", cdn_base_url_ + "/" + hash, "", "", &data, nullptr)) {
     return false;
   }
   const std::string temporary = path + ".tmp";
@@ -115,10 +113,10 @@ bool WindowsAPI::ExecuteRequest(const std::string& method,
                                 const std::string& request_data,
                                 google::protobuf::Message* response,
                                 bool compress_body, int* status_code) {
-  // The address may come from a response. Only a server that gets the token can
-  // tell that it has ended.
+  // The address may come from a response. Only a server that gets the token may
+  // say that it has ended.
   const bool with_token = MayHaveToken(url);
-  std::string headers = kHeaders;
+  std::string headers;
   if (with_token) headers += "Authorization: Bearer " + oauth_token_ + "\r\n";
   const bool compress =
       compress_body && request_data.size() > kLargestPlainBody;
@@ -161,7 +159,6 @@ bool WindowsAPI::DoFetch(const std::string& method, const std::string& url,
   return success;
 }
 
-// Whether the connection is safe or goes where the endpoint calls go.
 bool WindowsAPI::MayHaveToken(const std::string& url) const {
   std::string origin, own_origin;
   return platform::GetOrigin(url, &origin) == 0 &&

@@ -50,6 +50,7 @@ class WindowsAPI : public API {
                const std::string& headers, const std::string& request_data,
                std::string* response_data, int* status_code);
 
+  // Whether the connection is safe, or goes where the endpoint calls go.
   bool MayHaveToken(const std::string& url) const;
 
   const std::string user_agent_;
@@ -57,6 +58,7 @@ class WindowsAPI : public API {
   Mutex mutex_;  // never held during an exchange
   bool accepting_requests_ = true;
   std::set<std::shared_ptr<HttpRequest>> active_requests_;
+  // They may still be going on in the background.
   std::vector<std::shared_ptr<HttpRequest>> cancelled_requests_;
 };
 

@@ -109,6 +109,7 @@ TEST(Start, BringsAnOlderDatabaseUpToDate) {
           record + "}}",
       Source::PARTIAL));
   const auto indexes = database.Read("index/");
+  const auto threads = database.Read("index/Thread/");
   const std::string top_level =
       Index::MakeKey("Message/top-level/tttAA000001",
                      EncodeOrderedInt64(7, false), "nnnAD000001");
@@ -131,13 +132,8 @@ TEST(Start, BringsAnOlderDatabaseUpToDate) {
       database->preferences()->Get("perform_index_upgrade_THREAD_MEMBER_2"),
       "");
   EXPECT_EQ(database->preferences()->Get("installed_usec"), "");
-  EXPECT_EQ(database.Read("index/Thread/"), [&] {
-    std::map<std::string, std::string> expected;
-    for (const auto& entry : indexes) {
-      if (entry.first.rfind("index/Thread/", 0) == 0) expected.insert(entry);
-    }
-    return expected;
-  }());
+  EXPECT_EQ(database.Read("index/Thread/"), threads);
+  EXPECT_EQ(database.Read("index/Message/top-level/").size(), 1u);
 
   // All types at once give the same again.
   ASSERT_TRUE(database->RebuildIndexes(nullptr));
@@ -179,9 +175,11 @@ TEST(Start, MakesPeopleAndFragmentsSearchable) {
   const auto count = [&](const char* query, uint32_t mask) {
     return autocomplete->CountMatches(query, mask);
   };
-  EXPECT_EQ(count("Ada", proto::autocomplete::CONTACT), 1);
-  EXPECT_EQ(count("Ben", proto::autocomplete::CONTACT), 0);
+  std::string contact_id;
+  EXPECT_EQ(count("Ada", proto::autocomplete::PERSON), 1);
+  EXPECT_TRUE(autocomplete->GetContactIdForUserId("uuuAE000002", &contact_id));
   EXPECT_EQ(count("Ben", proto::autocomplete::PERSON), 1);
+  EXPECT_FALSE(autocomplete->GetContactIdForUserId("uuuAE000003", &contact_id));
   EXPECT_EQ(count("Cleo", proto::autocomplete::PERSON), 0);
   EXPECT_EQ(count("Deal", proto::autocomplete::TAVREL_RECORD), 1);
 
