@@ -35,10 +35,10 @@ class ElementResourceStoreTest : public testing::Test {
   void Store(const Parcel& manifest) {
     Payload payload;
     *payload.add_parcels() = manifest;
-    database_.Store(payload);
     Changes changes(Changes::SERVER);
-    ASSERT_TRUE(
-        database_->storage()->FinalizePendingParcel(manifest, &changes));
+    Storage* const storage = database_->storage();
+    ASSERT_TRUE(storage->ApplyPayload(payload, &changes, Source::PARTIAL));
+    ASSERT_TRUE(storage->FinalizePendingParcel(manifest, &changes));
   }
 
   void AddFile(const std::string& name) {

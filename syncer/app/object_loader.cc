@@ -77,7 +77,7 @@ class ObjectLoad : public SharedLoad {
   void CopyResult(LoadObject::Response* response, Changes* changes);
 
  private:
-  bool Run() override;
+  int Run() override;
   void RecordTimeout() override {
     metrics_->Record("load_object_timeout",
                      {{"id", id_}, {"user_action_id", user_action_id_}});
@@ -117,7 +117,7 @@ void ObjectLoad::CopyResult(LoadObject::Response* response, Changes* changes) {
   *changes = changes_.Clone();
 }
 
-bool ObjectLoad::Run() {
+int ObjectLoad::Run() {
   proto::api::ObjectRequest request;
   request.set_user_action_id(user_action_id_);
   FillRoot(&request);
@@ -129,7 +129,7 @@ bool ObjectLoad::Run() {
     Fields fields;
     if (!Exchange(request, &answer, &fields)) {
       metrics_->Record("load_object_failure", fields);
-      return false;
+      return kFailed;
     }
     if (answer.has_error()) {
       // The load ends below its stage, but it did take place: who waits for no
@@ -139,23 +139,22 @@ bool ObjectLoad::Run() {
         metrics_->Record("load_object_failure", fields);
         Lock lock(&mutex_);
         response_.set_error_message(answer.error().message());
-        return true;
+        return LoadObject::REQUESTED;
       }
-      if (retried_) return true;
+      if (retried_) return LoadObject::REQUESTED;
       retried_ = true;
       metrics_->Record("load_object_retry", fields);
       StartOver(&request);
       continue;
     }
-    if (Stopping()) return false;
+    if (Stopping()) return kFailed;
     if (!Apply(answer)) {
       metrics_->Record("load_object_failure", fields);
-      return false;
+      return kFailed;
     }
     if (!answer.syncer_response().more_data()) {
       metrics_->Record("load_object_complete", fields);
-      Reach(LoadObject::COMPLETE);
-      return true;
+      return LoadObject::COMPLETE;
     }
     Reach(LoadObject::PARTIAL);
     GoOn(answer, &request);

@@ -173,7 +173,9 @@ TEST_F(ObjectLoaderTest, LoadsEndInManyWays) {
 }
 
 TEST_F(ObjectLoaderTest, AnAnswerThatIsNotStoredIsAFailure) {
-  Answer({"syncer_response { payloads { threads { id: 'tttAA000001' } } }"});
+  Answer(
+      {"syncer_response { payloads {"
+       "  threads { id: 'tttAA000001' sequence: 1 } } }"});
   {
     const FullDisk full_disk;
     EXPECT_FALSE(Await(kFolder, LoadObject::COMPLETE));
@@ -203,10 +205,9 @@ TEST_F(ObjectLoaderTest, WhatComesAfterAStopIsNotStored) {
   api_.on().LoadObject = [&](const proto::api::ObjectRequest&,
                              proto::api::ObjectResponse* response) {
     stopped.wait();
-    response->mutable_syncer_response()
-        ->mutable_payloads()
-        ->add_threads()
-        ->set_id(kThread);
+    *response = FromText<proto::api::ObjectResponse>(
+        "syncer_response { payloads {"
+        "  threads { id: 'tttAA000001' sequence: 1 } } }");
     return true;
   };
   ASSERT_TRUE(Await(kThread, LoadObject::REQUESTED));

@@ -13,7 +13,7 @@
 namespace syncer {
 namespace {
 
-enum Stage { STARTED = 1, FIRST_PAGE = 2, COMPLETE = 3 };
+enum Stage { FIRST_PAGE = 2, COMPLETE = 3 };
 
 class InboxUpdate : public SharedLoad {
  public:
@@ -25,7 +25,7 @@ class InboxUpdate : public SharedLoad {
         user_action_id_(user_action_id) {}
 
  private:
-  bool Run() override;
+  int Run() override;
   void RecordTimeout() override {
     metrics_->Record("partial_v1_timeout",
                      {{"user_action_id", user_action_id_}});
@@ -37,7 +37,7 @@ class InboxUpdate : public SharedLoad {
   const std::string user_action_id_;
 };
 
-bool InboxUpdate::Run() {
+int InboxUpdate::Run() {
   API* const api = application_->api();
   Database* const database = application_->database();
   proto::api::PartialRequest request;
@@ -55,18 +55,17 @@ bool InboxUpdate::Run() {
     proto::api::SyncerResponse response;
     const bool answered = has_checkpoint ? api->Partial(request, &response)
                                          : api->ZeroPartial(request, &response);
-    if (answered && Stopping()) return false;
+    if (answered && Stopping()) return kFailed;
     if (!answered || response.has_error() ||
         !application_->UpdateFromNetwork(
             response,
             has_checkpoint ? Source::PARTIAL : Source::ZERO_PARTIAL)) {
       metrics_->Record("partial_v1_failure", arguments);
-      return false;
+      return kFailed;
     }
     if (!response.more_data()) {
       metrics_->Record("partial_v1_complete", arguments);
-      Reach(COMPLETE);
-      return true;
+      return COMPLETE;
     }
     if (!request.has_user_action_sequence()) {
       // From here on the database does not count as empty.

@@ -11,7 +11,7 @@ class Application;
 class Metrics;
 
 // Updates the inbox. The server answers in pages: whoever asks for the update
-// waits for the first one, the others are fetched and applied behind his back.
+// waits for the first one; the others are fetched and applied after that.
 // The application owns the object. Any thread may call.
 class PartialHandler {
  public:

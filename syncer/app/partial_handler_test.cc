@@ -96,7 +96,8 @@ TEST_F(PartialHandlerTest, FailuresAreNoFirstPage) {
         return true;
       },
       [&](auto* response) {
-        response->mutable_payloads()->add_threads()->set_id("tttAA000001");
+        *response->mutable_payloads() =
+            FromText<Payload>("threads { id: 'tttAA000001' sequence: 1 }");
         full_disk = std::make_unique<FullDisk>();
         return true;
       }};
@@ -107,6 +108,7 @@ TEST_F(PartialHandlerTest, FailuresAreNoFirstPage) {
       return fail(response);
     };
     EXPECT_FALSE(handler_.Await(false, "a", 60));
+    full_disk.reset();
     EXPECT_EQ(MetricLines(&metrics_),
               (Lines{"partial_v1 user_action_id=a user_action_sequence=0",
                      "partial_v1_failure user_action_id=a "

@@ -70,9 +70,10 @@ bool SharedLoads::Await(const std::string& key, int stage,
 void SharedLoads::StartThread(const std::shared_ptr<SharedLoad>& load) {
   load->loads_ = this;
   const bool started = platform::StartThread([this, load] {
-    const bool succeeded = load->Run();
+    const int stage = load->Run();
     Lock lock(&mutex_);
-    if (!succeeded) load->failed_ = true;
+    load->stage_ = std::max(load->stage_, stage);
+    if (stage == SharedLoad::kFailed) load->failed_ = true;
     load->done_ = true;
     changed_.Broadcast();
   });

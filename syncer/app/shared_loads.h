@@ -12,21 +12,22 @@ namespace syncer {
 class SharedLoads;
 
 // One load from the server, on a thread of its own. It takes several exchanges,
-// and whoever waits for it may need no more than the first: so it goes through
-// stages, from 1 upwards, and each caller waits for the stage that he needs.
+// and whoever waits may need no more than the first. So a load goes through
+// stages, from 1 upwards, and each caller waits for the one that it needs.
 class SharedLoad {
  public:
   virtual ~SharedLoad() = default;
 
  protected:
-  // The whole load. False marks it as failed, also for those who ask for a
-  // stage that it did reach.
-  virtual bool Run() = 0;
+  // The whole load. Answers the stage that it ended at, or that it failed, also
+  // for those who ask for a stage that it did reach.
+  static constexpr int kFailed = 0;
+  virtual int Run() = 0;
 
-  // A caller's wait ended below his stage.
+  // A caller's wait ended below its stage.
   virtual void RecordTimeout() = 0;
 
-  // For Run. What a stage promises is done before it is reached.
+  // For Run: tells of a stage before the last one.
   void Reach(int stage);
   bool Stopping() const;
 
@@ -52,8 +53,8 @@ class SharedLoads {
 
   // Ends all loads and waits, and refuses new ones until Start. It returns when
   // the last thread is done: a call to the server that still runs holds it up.
-  void Start();
   void Stop();
+  void Start();
 
   // Starts the load, or joins the one that is already known under the key and
   // puts that one into `load`. Answers whether it reached the stage in time and

@@ -17,25 +17,26 @@ namespace {
 
 class TestLoad : public SharedLoad {
  public:
-  using Function = std::function<bool(TestLoad*)>;
+  using Function = std::function<int(TestLoad*)>;
 
   explicit TestLoad(Function run) : run_(std::move(run)) {}
 
+  using SharedLoad::kFailed;
   using SharedLoad::Reach;
   using SharedLoad::Stopping;
 
   std::atomic<int> timeouts = 0;
 
  private:
-  bool Run() override { return run_(this); }
+  int Run() override { return run_(this); }
   void RecordTimeout() override { ++timeouts; }
 
   const Function run_;
 };
 
-bool RunUntilStopped(TestLoad* load) {
+int RunUntilStopped(TestLoad* load) {
   while (!load->Stopping()) std::this_thread::yield();
-  return false;
+  return TestLoad::kFailed;
 }
 
 class SharedLoadsTest : public testing::Test {
@@ -53,7 +54,7 @@ class SharedLoadsTest : public testing::Test {
   std::shared_ptr<SharedLoad> load_;
 };
 
-TEST_F(SharedLoadsTest, EachCallerWaitsForTheStageThatHeNeeds) {
+TEST_F(SharedLoadsTest, EachCallerWaitsForTheStageThatItNeeds) {
   std::latch second_wanted(1);
   EXPECT_TRUE(Await(2, [&](TestLoad* load) {
     load->Reach(2);
@@ -82,15 +83,12 @@ TEST_F(SharedLoadsTest, ATimeoutFailsTheLoadForAllWhoJoin) {
 }
 
 TEST_F(SharedLoadsTest, ALoadMayEndBelowTheStage) {
-  for (const bool succeeded : {false, true}) {
-    EXPECT_FALSE(Await(2, [&](TestLoad*) { return succeeded; }));
+  for (const int stage : {TestLoad::kFailed, 1}) {
+    EXPECT_FALSE(Await(2, [stage](TestLoad*) { return stage; }));
     EXPECT_EQ(timeouts(), 1);
   }
   // It is forgotten then, and the next caller starts a new one.
-  EXPECT_TRUE(Await(2, [](TestLoad* load) {
-    load->Reach(3);
-    return true;
-  }));
+  EXPECT_TRUE(Await(2, [](TestLoad*) { return 3; }));
 }
 
 TEST_F(SharedLoadsTest, StopEndsLoadsAndWaits) {
@@ -125,10 +123,7 @@ TEST_F(SharedLoadsTest, ManyThreadsLoadWhileOthersStartAndStop) {
     threads.emplace_back([this, t] {
       for (int i = 0; i < 200; ++i) {
         std::shared_ptr<SharedLoad> load =
-            std::make_shared<TestLoad>([](TestLoad* load) {
-              load->Reach(2);
-              return true;
-            });
+            std::make_shared<TestLoad>([](TestLoad*) { return 2; });
         const bool reached = loads_.Await(std::to_string(i % 3), 2, 60, &load);
         EXPECT_EQ(reached, load != nullptr);
         if (i % 10 == 0) t % 2 ? loads_.Stop() : loads_.Start();

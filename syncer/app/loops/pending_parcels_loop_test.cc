@@ -57,7 +57,9 @@ class PendingParcelsLoopTest : public testing::Test {
     parcel->set_key("E");
     parcel->set_version("1");
     parcel->set_data(ToBytes(FromText<ElementResourceManifest>(manifest)));
-    database_.Store(payload);
+    Changes changes(Changes::SERVER);
+    ASSERT_TRUE(
+        database_->storage()->ApplyPayload(payload, &changes, Source::PARTIAL));
   }
 
   SettableClock clock_{0};
@@ -100,7 +102,7 @@ TEST_F(PendingParcelsLoopTest, AManifestIsUsedOnceAllItsFilesAreHere) {
 }
 
 TEST_F(PendingParcelsLoopTest, AFullDiskIsRetriedOnceAndThenLeftAlone) {
-  Receive("");
+  Receive("resources_sequence: 1");
   auto full_disk = std::make_unique<FullDisk>();
   loop_.Start();
   loop_.WakeNow();

@@ -212,33 +212,23 @@ TEST_F(HooksTest, WhatBelongsToANewFolderFollowsItsId) {
   Folder folder;
   folder.add_dirty(1);
   folder.set_id(temp_folder);
-  folder.set_full_path(temp_folder);
-  // One object in the folder, and the folder in another one.
-  FolderObject inside;
-  inside.add_dirty(1);
+  Write({&folder});
+
+  // While it is saved, a thread is put into it and it is put into another one.
+  auto inside = Make<FolderObject>("dirty: 1 position: 'aaa'");
   inside.set_id(ID::NewTempId(proto::id::FOLDER_OBJECT));
   inside.set_folder_id(temp_folder);
   inside.set_object_id(kThread);
-  inside.set_position("aaa");
-  FolderObject outside = inside;
+  auto outside = inside;
   outside.set_id(ID::NewTempId(proto::id::FOLDER_OBJECT));
   outside.set_folder_id("fffAO000002");
   outside.set_object_id(temp_folder);
-  Write({&folder, &inside, &outside});
   Save([&](Payload* answer) {
+    Write({&inside, &outside});
     Name(answer->mutable_folders(0), kFolder);
-    for (FolderObject& object : *answer->mutable_folder_objects()) {
-      if (object.folder_id() == temp_folder) {
-        Name(&object, "oooAQ000001");
-        object.set_folder_id(kFolder);
-      } else {
-        Name(&object, "oooAQ000002");
-        object.set_object_id(kFolder);
-      }
-    }
   });
-  EXPECT_EQ(Read("FolderObject/folder/fffAO000001"), Ids{"oooAQ000001"});
-  EXPECT_EQ(Read("FolderObject/object/fffAO000001"), Ids{"oooAQ000002"});
+  EXPECT_EQ(Read("FolderObject/folder/fffAO000001"), Ids{inside.id()});
+  EXPECT_EQ(Read("FolderObject/object/fffAO000001"), Ids{outside.id()});
   EXPECT_FALSE(IsInIndexName(temp_folder));
 }
 
