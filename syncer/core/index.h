@@ -4,6 +4,7 @@
 #include <leveldb/slice.h>
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -33,6 +34,12 @@ class Index {
   // Appends the ids of an index, in its order. An index that was never written
   // is empty.
   void Read(const std::string& name, std::vector<std::string>* ids) const;
+
+  // Calls back with the ids from the last to the first, until a callback
+  // answers false.
+  void ReadBackwards(
+      const std::string& name,
+      const std::function<bool(const std::string& id)>& callback) const;
 
   // Appends the ids with their sort keys.
   void ReadEntries(

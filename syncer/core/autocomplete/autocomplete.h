@@ -53,8 +53,9 @@ class AddressBookContact;
 
 namespace syncer {
 namespace autocomplete {
+struct Filter;
 class WordIndex;
-}
+}  // namespace autocomplete
 
 class CompanyMember;
 class Contact;
@@ -197,6 +198,8 @@ class Autocomplete {
   void AddRecordFragment(const proto::fragments::Fragment& fragment,
                          const std::string& collection_id);
   void HideThread(uint32_t thread);
+
+  autocomplete::Filter MakeFilter(uint32_t mask) const;
 
   // An empty key is none.
   static void SetId(IdMap* ids, const std::string& key, const std::string& id);

@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cmath>
 #include <limits>
+#include <thread>
 
 #include "autocomplete.pb.h"
 #include "handlers.pb.h"
@@ -461,6 +463,35 @@ TEST_F(AutocompleteTest, OddNumbersOfTheServerSpoilNoRanking) {
   }
   EXPECT_EQ(Find("chat", CHANNEL), (Ids{"5", "3", "1", "6", "0", "2", "4"}));
   EXPECT_EQ(Find("chat", CHANNEL, 1, 2), (Ids{"5", "3"}));
+}
+
+TEST_F(AutocompleteTest, SearchesWhileDocumentsChange) {
+  const Ids words = {"budget", "plan", "report", "summary"};
+  constexpr int kThreads = 20;
+  const auto add_documents = [&](int round) {
+    for (int i = 0; i < kThreads; ++i) {
+      Thread thread = MakeThread(std::to_string(i), "");
+      for (size_t j = 0; j < words.size(); ++j) {
+        AddPhrase(words[j] + " " + words[(j + round) % words.size()],
+                  static_cast<float>((i + round) % 5), &thread);
+      }
+      index_.AddThread(thread);
+    }
+  };
+  add_documents(0);
+  std::atomic<bool> is_done = false;
+  std::vector<std::thread> searches;
+  for (int i = 0; i < 3; ++i) {
+    searches.emplace_back([&, i] {
+      while (!is_done) Find(words[i], DOCUMENT, 4, 5);
+    });
+  }
+  for (int round = 1; round < 100; ++round) add_documents(round);
+  is_done = true;
+  for (std::thread& search : searches) search.join();
+  for (const std::string& word : words) {
+    EXPECT_EQ(Find(word, DOCUMENT, 4).size(), kThreads);
+  }
 }
 
 }  // namespace

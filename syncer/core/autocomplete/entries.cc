@@ -1,8 +1,6 @@
 // What a search finds of each record that is no thread: its name, and for
 // members of the company their e-mail addresses.
 
-#include <algorithm>
-
 #include "autocomplete.pb.h"
 #include "syncer.pb.h"
 #include "syncer/core/autocomplete/autocomplete.h"
@@ -24,10 +22,10 @@ uint32_t Autocomplete::UpdateEntry(uint32_t type, const std::string& id,
   object.type = type;
   object.hidden = hidden;
   object.affinity = affinity;
-  if (is_changed || deleted) index_->RemoveWords(entry);
   if (is_changed) {
-    index_->Rename(entry, name);
-    if (!hidden) object.token_count = index_->AddWords(entry, name);
+    index_->SetName(entry, name);
+  } else if (deleted) {
+    index_->RemoveWords(entry);
   }
   return entry;
 }
@@ -160,13 +158,10 @@ void Autocomplete::AddFolder(const Folder& folder) {
   UpdateEntry(proto::autocomplete::FOLDER, folder.id(),
               is_unnamed ? "Private" : folder.title(), deleted, 0);
 
-  std::set<std::string>* root = nullptr;
+  std::set<std::string>* root = folder_roots_[folder.id()];
   if (folder.has_full_path()) {
     const std::string& path = folder.full_path();
     root = &folder_ids_by_root_[path.substr(0, path.find(','))];
-  } else if (const auto held = folder_roots_.find(folder.id());
-             held != folder_roots_.end()) {
-    root = held->second;
   }
   SetFolderRoot(folder.id(), deleted ? nullptr : root);
 }

@@ -31,8 +31,8 @@ void Matcher::Find(const std::string& query, int level) {
     return;
   }
   SplitQuery(query);
-  for (uint32_t term = 0; term < terms_.size(); ++term) {
-    FollowTerm(term, level);
+  for (term_ = 0; term_ < terms_.size(); ++term_) {
+    FollowTerm(level);
     if (found_.empty()) return;
   }
 }
@@ -57,30 +57,31 @@ void Matcher::SplitQuery(const std::string& query) {
   });
 }
 
-void Matcher::FollowTerm(uint32_t term, int level) {
+void Matcher::FollowTerm(int level) {
   mark_ = index_->NextMark();
   found_.clear();
-  index_->ForEachWord(terms_[term].text, [&](const Word& word) {
-    step_terms_.push_back(term);
-    for (const uint32_t value : word.names) {
-      const Value& name = index_->value(value);
-      if (name.object == kNone) continue;
-      if (name.match_type != 0) {
-        if (level >= MatchType::TITLE) HitThread(value, 0);
+  index_->ForEachWord(terms_[term_].text, [&](const Word& word) {
+    step_terms_.push_back(term_);
+    for (const Word::Name& name : word.names) {
+      if (!index_->IsCurrent(name)) continue;
+      if (index_->objects()[name.object].is_thread) {
+        HitThread(name.object, kNone, 0);
         continue;
       }
       Reach(name.object);
-      if (level <= MatchType::TITLE) continue;
+      if (level == MatchType::TITLE) continue;
       for (const uint32_t link : index_->details(name.object).links) {
-        if (index_->value(link).match_type <= level) HitThread(link, 0);
+        const Value& value = index_->value(link);
+        if (value.match_type <= level) HitThread(value.thread, link, 0);
       }
     }
     if (level < MatchType::PHRASE) return;
     const bool is_counted = std::any_of(
-        terms_.begin(), terms_.begin() + term,
+        terms_.begin(), terms_.begin() + term_,
         [&](const Term& older) { return word.text->starts_with(older.text); });
     for (const Word::Phrase& phrase : word.phrases) {
-      HitThread(phrase.value, is_counted ? 0 : phrase.weight);
+      HitThread(index_->value(phrase.value).thread, phrase.value,
+                is_counted ? 0 : phrase.weight);
     }
   });
 }
@@ -88,19 +89,19 @@ void Matcher::FollowTerm(uint32_t term, int level) {
 bool Matcher::Reach(uint32_t object) {
   Object& it = index_->objects()[object];
   if (it.reached == mark_) return true;
-  const bool is_first_term = step_terms_.back() == 0;
-  if (is_first_term ? !filter_.Admits(index_, object)
-                    : it.reached != mark_ - 1) {
+  if (term_ == 0) {
+    if (!filter_.Admits(index_, object)) return false;
+    it.last_hit = kNone;
+  } else if (it.reached != mark_ - 1) {
     return false;
   }
-  if (is_first_term) it.last_hit = kNone;
   it.reached = mark_;
   found_.push_back(object);
   return true;
 }
 
-void Matcher::HitThread(uint32_t value, float weight) {
-  const uint32_t thread = index_->value(value).object;
+// A value that was removed leads to no thread.
+void Matcher::HitThread(uint32_t thread, uint32_t value, float weight) {
   if (thread == kNone || !Reach(thread)) return;
   uint32_t& last_hit = index_->objects()[thread].last_hit;
   const uint32_t step = step_terms_.size() - 1;
@@ -122,7 +123,7 @@ const std::vector<Matcher::Match>& Matcher::MatchesOf(uint32_t thread) {
         std::find_if(begin, thread_hits_.end(), [&](const Hit& hit) {
           return CompareValues(begin->value, hit.value) != 0;
         });
-    matches_.push_back(MakeMatch({begin, end}));
+    matches_.push_back(MakeMatch(thread, {begin, end}));
     begin = end;
   }
   return matches_;
@@ -131,6 +132,7 @@ const std::vector<Matcher::Match>& Matcher::MatchesOf(uint32_t thread) {
 // Editors of the same name are one value: the one that was reached first.
 int Matcher::CompareValues(uint32_t a, uint32_t b) const {
   if (a == b) return 0;
+  if (a == kNone || b == kNone) return a == kNone ? -1 : 1;
   const Value& x = index_->value(a);
   const Value& y = index_->value(b);
   if (x.match_type != y.match_type) return x.match_type - y.match_type;
@@ -151,24 +153,34 @@ bool Matcher::SortsBefore(const Hit& a, const Hit& b) const {
          *index_->details(index_->value(b.value).person).id;
 }
 
-Matcher::Match Matcher::MakeMatch(std::span<const Hit> hits) const {
-  const Value& value = index_->value(hits.front().value);
+Matcher::Match Matcher::MakeMatch(uint32_t thread,
+                                  std::span<const Hit> hits) const {
   int count = 0;
   float weight = 0;
   for (const Hit& hit : hits) {
     count += terms_[step_terms_[hit.step]].count;
     weight += hit.weight;
   }
-  const uint32_t token_count =
-      value.person == kNone ? value.token_count
-                            : index_->objects()[value.person].token_count;
+  const uint32_t number = hits.front().value;
+  const Value value = number == kNone ? Value{.match_type = MatchType::TITLE}
+                                      : index_->value(number);
+  uint32_t token_count = value.token_count;
+  if (value.match_type != MatchType::PHRASE) {
+    const uint32_t named = number == kNone ? thread : value.person;
+    token_count = index_->objects()[named].token_count;
+  }
   const float matched = count;
   // A person may be known by e-mail address alone, without a word of a name.
-  const float share = matched / std::max(token_count, 1u);
-  const double base = weight > 0 ? weight : share;
-  return {&value, matched / query_.size(),
+  const double base = weight > 0 ? weight : matched / std::max(token_count, 1u);
+  return {value.match_type, matched / query_.size(),
           static_cast<float>(base * (value.score == 0 ? 1 : value.score)),
           hits};
+}
+
+const std::string& Matcher::TextOf(uint32_t thread, const Match& match) const {
+  return match.type == MatchType::TITLE
+             ? index_->details(thread).name
+             : index_->TextOf(match.hits.front().value);
 }
 
 std::vector<std::string> Matcher::WordsOf(const Match& match) const {

@@ -32,15 +32,15 @@ class Matcher {
  public:
   // A word that led to a thread.
   struct Hit {
-    uint32_t value;
-    uint32_t step;  // which word of the index, in the order of the search
-    float weight;   // of a phrase's word, when no earlier hit counted it
-    uint32_t next;  // older hit of the thread
+    uint32_t value;  // none: the title
+    uint32_t step;   // which word of the index, in the order of the search
+    float weight;    // of a phrase's word, when no earlier hit counted it
+    uint32_t next;   // older hit of the thread
   };
 
-  // A value of a thread and all that the query matched in it.
+  // The title or a value of a thread, with all that the query matched in it.
   struct Match {
-    const Value* value;
+    int type;        // a proto::autocomplete::Match::Type
     float coverage;  // hits by words of the query
     float score;
     std::span<const Hit> hits;
@@ -58,6 +58,8 @@ class Matcher {
   // What matched in a thread that was found, until the next call.
   const std::vector<Match>& MatchesOf(uint32_t thread);
 
+  const std::string& TextOf(uint32_t thread, const Match& match) const;
+
   // The query's words that matched, in their order and as often as they did.
   std::vector<std::string> WordsOf(const Match& match) const;
 
@@ -69,23 +71,25 @@ class Matcher {
 
   void FindAll();
   void SplitQuery(const std::string& query);
-  void FollowTerm(uint32_t term, int level);
+  void FollowTerm(int level);
   bool Reach(uint32_t object);
-  void HitThread(uint32_t value, float weight);
+  void HitThread(uint32_t thread, uint32_t value, float weight);
   int CompareValues(uint32_t a, uint32_t b) const;
   bool SortsBefore(const Hit& a, const Hit& b) const;
-  Match MakeMatch(std::span<const Hit> hits) const;
+  Match MakeMatch(uint32_t thread, std::span<const Hit> hits) const;
 
   WordIndex* const index_;
   const Filter filter_;
 
   std::vector<Term> terms_;      // the query's words, each once
   std::vector<uint32_t> query_;  // the term of each word
-  uint64_t mark_ = 0;            // of the term that is being followed
+  uint32_t term_ = 0;            // the one that is being followed
+  uint32_t mark_ = 0;            // what it leaves on the objects it reaches
   std::vector<uint32_t> found_;  // by the terms so far
   std::vector<uint32_t> step_terms_;
   std::vector<Hit> hits_;
 
+  // For MatchesOf.
   std::vector<Hit> thread_hits_;
   std::vector<Match> matches_;
 };

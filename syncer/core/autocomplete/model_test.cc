@@ -590,10 +590,10 @@ class World {
 
 TEST(AutocompleteModel, AgreesAfterAnySequenceOfRecords) {
   SettableClock clock(kNow);
-  for (int seed = 0; seed < 60; ++seed) {
+  for (int seed = 0; seed < 8; ++seed) {
     SCOPED_TRACE("seed " + std::to_string(seed));
     World world(seed);
-    for (int i = 0; i < 400; ++i) {
+    for (int i = 0; i < 3000; ++i) {
       world.Change();
       world.Compare();
       if (testing::Test::HasFailure()) return;

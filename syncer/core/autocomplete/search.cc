@@ -82,11 +82,10 @@ bool ComesFirst(const Match& a, const Match& b) {
 // a text that is there already.
 void AddMatches(std::vector<Match> matches, Entry* entry) {
   constexpr size_t kLeastRepeated = 3;
-  enum { NOTHING, REPEATS, IS_NEW } state;
   std::sort(matches.begin(), matches.end(), ComesFirst);
   std::set<std::string> words, texts;
   for (Match& match : matches) {
-    state = NOTHING;
+    enum { NOTHING, REPEATS, IS_NEW } state = NOTHING;
     for (const std::string& word : match.query_terms()) {
       if (words.insert(word).second) {
         state = IS_NEW;
@@ -245,7 +244,7 @@ void Ranking::SetThreadFeatures(uint32_t thread, MatchFeatureVector* features) {
         std::exp((it.last_opened_usec - now_usec_) / kWeekUsec));
   }
   for (const Matcher::Match& match : matcher_.MatchesOf(thread)) {
-    switch (match.value->match_type) {
+    switch (match.type) {
       case Match::TITLE:
         features->set_title_coverage(match.coverage);
         break;
@@ -288,8 +287,8 @@ std::vector<Match> Ranking::MatchesOf(uint32_t thread) {
   std::vector<Match> matches;
   for (const Matcher::Match& found : matcher_.MatchesOf(thread)) {
     Match& match = matches.emplace_back();
-    match.set_type(static_cast<Match::Type>(found.value->match_type));
-    match.set_text(index_.TextOf(found.hits.front().value));
+    match.set_type(static_cast<Match::Type>(found.type));
+    match.set_text(matcher_.TextOf(thread, found));
     for (std::string& word : matcher_.WordsOf(found)) {
       match.add_query_terms(std::move(word));
     }
@@ -312,17 +311,21 @@ int LevelOf(const proto::threads::ThreadQuery* thread_query,
 
 }  // namespace
 
+Filter Autocomplete::MakeFilter(uint32_t mask) const {
+  return {mask, index_->FindEntry(user_id_), &threads_with_tables_};
+}
+
 void Autocomplete::Search(const std::string& query,
                           proto::autocomplete::Results* results, uint32_t mask,
                           int limit,
                           const proto::threads::ThreadQuery* thread_query,
                           const std::vector<int>* match_types) {
   Lock lock(&mutex_);
-  const uint32_t self = index_->FindEntry(user_id_);
-  Matcher matcher(index_.get(), {mask, self, &threads_with_tables_});
+  const Filter filter = MakeFilter(mask);
+  Matcher matcher(index_.get(), filter);
   matcher.Find(query, LevelOf(thread_query, match_types));
   if (matcher.found().empty()) return;
-  Ranking ranking(index_.get(), &matcher, self, query);
+  Ranking ranking(index_.get(), &matcher, filter.self, query);
   proto::autocomplete::Results::Result* result = results->add_results();
   for (const Candidate& candidate : ranking.Rank(limit)) {
     ranking.AddEntry(candidate, result);
@@ -331,8 +334,7 @@ void Autocomplete::Search(const std::string& query,
 
 int Autocomplete::CountMatches(const std::string& query, uint32_t mask) {
   Lock lock(&mutex_);
-  Matcher matcher(index_.get(),
-                  {mask, index_->FindEntry(user_id_), &threads_with_tables_});
+  Matcher matcher(index_.get(), MakeFilter(mask));
   matcher.Find(query, Match::TITLE);
   return matcher.found().size();
 }
@@ -342,14 +344,14 @@ void Autocomplete::FindMatches(
     proto::handlers::AutocompleteFindMatches_Response* response,
     uint32_t mask) {
   Lock lock(&mutex_);
-  const Filter filter{mask, index_->FindEntry(user_id_), &threads_with_tables_};
+  const Filter filter = MakeFilter(mask);
   autocomplete::Tokenize(query, [&](std::string_view text) {
     const autocomplete::Word* word = index_->FindWord(text);
     if (word == nullptr) return;
-    for (const uint32_t name : word->names) {
-      const autocomplete::Value& value = index_->value(name);
-      if (value.object != kNone && value.match_type == 0 &&
-          filter.Admits(index_.get(), value.object)) {
+    for (const autocomplete::Word::Name& name : word->names) {
+      if (index_->IsCurrent(name) &&
+          !index_->objects()[name.object].is_thread &&
+          filter.Admits(index_.get(), name.object)) {
         response->add_matched_tokens(std::string(text));
         return;
       }

@@ -5,7 +5,7 @@
 // fragment in a collection that the server sent. Of several versions the newest
 // counts, whichever source brought it.
 
-#include <utility>
+#include <string>
 #include <vector>
 
 #include "autocomplete.pb.h"
@@ -60,12 +60,8 @@ std::vector<std::string> Editors(const Thread::ThreadSearch& data,
 std::vector<ThreadValue> ValuesOf(const Thread& thread,
                                   const std::string& user_id) {
   using proto::autocomplete::Match;
-  std::vector<ThreadValue> values = {
-      {Match::TITLE, 0, thread.inbox_record().effective_title()}};
-  if (thread.thread_class() != proto::threads::ThreadEnum::DOCUMENT) {
-    return values;
-  }
-  values.push_back({Match::AUTHOR, 0, thread.author_id()});
+  if (thread.thread_class() != proto::threads::ThreadEnum::DOCUMENT) return {};
+  std::vector<ThreadValue> values = {{Match::AUTHOR, 0, thread.author_id()}};
   const Thread::ThreadSearch& data = thread.search_data();
   const std::vector<std::string> editors = Editors(data, user_id);
   const float count = editors.size();
@@ -129,11 +125,12 @@ void Autocomplete::IndexThread(const Thread& thread, bool from_fragment) {
     object.last_modify_usec = self.last_modify_usec();
     object.last_opened_usec = self.last_opened_usec();
   }
-  index_->Rename(number, thread.inbox_record().effective_title());
+  index_->SetName(number, thread.inbox_record().effective_title());
   if (!hidden) index_->SetValues(number, ValuesOf(thread, user_id_));
 }
 
 void Autocomplete::HideThread(uint32_t thread) {
+  index_->RemoveWords(thread);
   index_->SetValues(thread, {});
   index_->objects()[thread].hidden = true;
 }

@@ -11,6 +11,8 @@
 namespace syncer::autocomplete {
 namespace {
 
+using proto::autocomplete::Match;
+
 bool SortsBefore(const ThreadValue& a, const ThreadValue& b) {
   return std::tie(a.match_type, a.text) < std::tie(b.match_type, b.text);
 }
@@ -53,163 +55,154 @@ uint32_t WordIndex::GetThread(const std::string& id) {
   const uint32_t thread = Get(&thread_numbers_, id);
   std::unique_ptr<ThreadDetails>& details = details_[thread].thread;
   if (!details) details = std::make_unique<ThreadDetails>();
+  objects_[thread].is_thread = true;
   return thread;
 }
 
-void WordIndex::Rename(uint32_t object, const std::string& name) {
-  Details& details = details_[object];
-  if (details.name == name) return;
-  details.name = name;
+void WordIndex::SetName(uint32_t object, const std::string& name) {
   const std::string normalized = Normalize(name);
   Object& it = objects_[object];
+  details_[object].name = name;
   it.name_size = normalized.size();
   std::fill(std::begin(it.name_head), std::end(it.name_head), '\0');
   normalized.copy(it.name_head, sizeof(it.name_head));
+  RemoveWords(object);
+  if (it.hidden) return;
+  std::vector<uint32_t> words = GetWords(normalized);
+  it.token_count = words.size();
+  AddWords(object, std::move(words));
 }
 
-uint32_t WordIndex::AddWords(uint32_t entry, const std::string& text) {
-  std::vector<uint32_t> words;
-  Tokenize(text,
-           [&](std::string_view word) { words.push_back(GetWord(word)); });
-  const uint32_t count = words.size();
-  AddWords(entry, std::move(words));
-  return count;
+void WordIndex::AddWords(uint32_t object, const std::string& text) {
+  AddWords(object, GetWords(Normalize(text)));
 }
 
-void WordIndex::CopyWords(uint32_t from_entry, uint32_t to_entry) {
-  AddWords(to_entry, details_[from_entry].words);
+void WordIndex::CopyWords(uint32_t from_object, uint32_t to_object) {
+  AddWords(to_object, details_[from_object].words);
 }
 
-void WordIndex::AddWords(uint32_t entry, std::vector<uint32_t> words) {
-  Details& details = details_[entry];
-  if (words.empty()) return;
-  if (details.words.empty()) {
-    details.value = NewValue({.object = entry});
-    objects_[entry].word_type = objects_[entry].type;
-  }
+void WordIndex::AddWords(uint32_t object, std::vector<uint32_t> words) {
+  std::vector<uint32_t>& held = details_[object].words;
+  Object& it = objects_[object];
+  if (held.empty()) it.word_type = it.type;
   std::sort(words.begin(), words.end());
   words.erase(std::unique(words.begin(), words.end()), words.end());
-  std::vector<uint32_t> all;
-  std::set_union(words.begin(), words.end(), details.words.begin(),
-                 details.words.end(), std::back_inserter(all));
-  for (const uint32_t word : words) {
-    if (!std::binary_search(details.words.begin(), details.words.end(), word)) {
-      words_[word].names.push_back(details.value);
-    }
+  std::vector<uint32_t> added;
+  std::set_difference(words.begin(), words.end(), held.begin(), held.end(),
+                      std::back_inserter(added));
+  for (const uint32_t word : added) {
+    words_[word].names.push_back({object, it.word_version});
   }
-  details.words = std::move(all);
+  const size_t old_size = held.size();
+  held.insert(held.end(), added.begin(), added.end());
+  std::inplace_merge(held.begin(), held.begin() + old_size, held.end());
 }
 
-void WordIndex::RemoveWords(uint32_t entry) {
-  Details& details = details_[entry];
-  if (details.words.empty()) return;
-  details.words.clear();
-  RemoveValue(std::exchange(details.value, kNone));
+void WordIndex::RemoveWords(uint32_t object) {
+  if (details_[object].words.empty()) return;
+  details_[object].words.clear();
+  ++objects_[object].word_version;
+  Sweep(1);
 }
 
 void WordIndex::SetValues(uint32_t thread, std::vector<ThreadValue> values) {
+  ThreadDetails& details = *details_[thread].thread;
+  for (const uint32_t value : details.values) values_[value].thread = kNone;
+  removed_.insert(removed_.end(), details.values.begin(), details.values.end());
+  Sweep(details.values.size());
+  details.values.clear();
+  details.phrases.clear();
+
   std::stable_sort(values.begin(), values.end(), SortsBefore);
   values.erase(std::unique(values.begin(), values.end(), IsSame), values.end());
-  std::vector<ThreadValue>& held_values = details_[thread].thread->values;
-  auto held = held_values.begin();
-  for (ThreadValue& value : values) {
-    while (held != held_values.end() && SortsBefore(*held, value)) {
-      RemoveValue((held++)->value);
-    }
-    if (held != held_values.end() && IsSame(*held, value)) {
-      if (held->weights == value.weights) {
-        value.value = held->value;
-        values_[value.value].score = value.score;
-      } else {
-        RemoveValue(held->value);
-      }
-      ++held;
-    }
-    if (value.value == kNone) AddValue(thread, &value);
-  }
-  while (held != held_values.end()) RemoveValue((held++)->value);
-  held_values = std::move(values);
-}
-
-void WordIndex::AddValue(uint32_t thread, ThreadValue* value) {
-  using proto::autocomplete::Match;
-  Value added{
-      .object = thread, .score = value->score, .match_type = value->match_type};
-  if (value->match_type == Match::AUTHOR ||
-      value->match_type == Match::EDITOR) {
-    added.person = GetEntry(value->text);
-    value->value = NewValue(added);
-    details_[added.person].links.push_back(value->value);
-    return;
-  }
-  std::vector<Word::Phrase> words;  // `value` holds the word's number
-  Tokenize(value->text, [&](std::string_view word) {
-    const size_t position = words.size();
-    const std::vector<float>& weights = value->weights;
-    words.push_back(
-        {GetWord(word), position < weights.size() ? weights[position] : 0});
-  });
-  added.token_count = words.size();
-  value->value = NewValue(added);
-  std::stable_sort(
-      words.begin(), words.end(),
-      [](const auto& a, const auto& b) { return a.value < b.value; });
-  for (size_t i = 0; i < words.size();) {
-    Word& word = words_[words[i].value];
-    float weight = 0;
-    for (const uint32_t number = words[i].value;
-         i < words.size() && words[i].value == number; ++i) {
-      weight += words[i].weight;
-    }
-    if (value->match_type == Match::TITLE) {
-      word.names.push_back(value->value);
+  for (const ThreadValue& value : values) {
+    if (value.match_type == Match::PHRASE) {
+      AddPhrase(thread, value);
     } else {
-      word.phrases.push_back({value->value, weight});
+      AddLink(thread, value);
     }
   }
 }
 
-uint32_t WordIndex::NewValue(const Value& value) {
+void WordIndex::AddLink(uint32_t thread, const ThreadValue& link) {
+  const uint32_t person = GetEntry(link.text);
+  const uint32_t value = AddValue({.thread = thread,
+                                   .person = person,
+                                   .score = link.score,
+                                   .match_type = link.match_type});
+  details_[person].links.push_back(value);
+}
+
+void WordIndex::AddPhrase(uint32_t thread, const ThreadValue& phrase) {
+  const std::vector<uint32_t> words = GetWords(Normalize(phrase.text));
+  const uint32_t value =
+      AddValue({.thread = thread,
+                .token_count = static_cast<uint32_t>(words.size()),
+                .score = phrase.score,
+                .match_type = phrase.match_type});
+  details_[thread].thread->phrases.push_back({value, phrase.text});
+
+  // A repeated word leads to the phrase once, with the sum of its weights.
+  std::map<uint32_t, float> weights;
+  for (size_t i = 0; i < words.size(); ++i) {
+    weights[words[i]] += i < phrase.weights.size() ? phrase.weights[i] : 0;
+  }
+  for (const auto& [word, weight] : weights) {
+    words_[word].phrases.push_back({value, weight});
+  }
+}
+
+uint32_t WordIndex::AddValue(const Value& value) {
+  uint32_t number = values_.size();
   if (free_values_.empty()) {
     values_.push_back(value);
-    return values_.size() - 1;
+  } else {
+    number = free_values_.back();
+    free_values_.pop_back();
+    values_[number] = value;
   }
-  const uint32_t number = free_values_.back();
-  free_values_.pop_back();
-  values_[number] = value;
+  details_[value.thread].thread->values.push_back(number);
   return number;
 }
 
-void WordIndex::RemoveValue(uint32_t value) {
-  values_[value].object = kNone;
-  if (++dead_values_ > values_.size() / 4) Sweep();
-}
-
-void WordIndex::Sweep() {
-  const auto is_dead = [this](uint32_t value) {
-    return values_[value].object == kNone;
+void WordIndex::Sweep(size_t removals) {
+  const auto is_removed = [this](uint32_t value) {
+    return values_[value].thread == kNone;
   };
-  for (Word& word : words_) {
-    std::erase_if(word.names, is_dead);
-    std::erase_if(word.phrases,
-                  [&](const auto& phrase) { return is_dead(phrase.value); });
+  for (size_t i = 0; i < 2 * removals; ++i, ++swept_lists_) {
+    if (swept_lists_ < words_.size()) {
+      Word& word = words_[swept_lists_];
+      std::erase_if(word.names,
+                    [&](const Word::Name& name) { return !IsCurrent(name); });
+      std::erase_if(word.phrases, [&](const Word::Phrase& phrase) {
+        return is_removed(phrase.value);
+      });
+    } else if (swept_lists_ < words_.size() + details_.size()) {
+      std::erase_if(details_[swept_lists_ - words_.size()].links, is_removed);
+    } else {
+      // What was removed before this round began is on no list any more.
+      free_values_.insert(free_values_.end(), sweeping_.begin(),
+                          sweeping_.end());
+      sweeping_ = std::exchange(removed_, {});
+      swept_lists_ = 0;
+    }
   }
-  for (Details& details : details_) std::erase_if(details.links, is_dead);
-  free_values_.clear();
-  for (uint32_t value = 0; value < values_.size(); ++value) {
-    if (is_dead(value)) free_values_.push_back(value);
-  }
-  dead_values_ = 0;
 }
 
 const std::string& WordIndex::TextOf(uint32_t value) const {
-  const uint32_t person = values_[value].person;
-  if (person != kNone) return details_[person].name;
-  const std::vector<ThreadValue>& values =
-      details_[values_[value].object].thread->values;
-  return std::find_if(values.begin(), values.end(),
-                      [&](const auto& it) { return it.value == value; })
+  const Value& it = values_[value];
+  if (it.person != kNone) return details_[it.person].name;
+  const auto& phrases = details_[it.thread].thread->phrases;
+  return std::find_if(phrases.begin(), phrases.end(),
+                      [&](const auto& phrase) { return phrase.value == value; })
       ->text;
+}
+
+std::vector<uint32_t> WordIndex::GetWords(std::string_view normalized) {
+  std::vector<uint32_t> words;
+  SplitWords(normalized,
+             [&](std::string_view word) { words.push_back(GetWord(word)); });
+  return words;
 }
 
 uint32_t WordIndex::GetWord(std::string_view text) {

@@ -1,15 +1,16 @@
 // The words of everything that the local search finds, and what they lead to:
 //
-//   "budget" ─► names      the folder "Budget", the title "Budget 2024"
+//   "budget" ─► names      the folder "Budget", the document "Budget 2024"
 //            └► phrases    "budget report" of a document, the word's weight 0.5
 //   "ann" ────► names      the person "Ann Lee" ─► links   author of a document
 //
-// Objects, values, and words are numbered. An object is an entry (person,
+// Objects, values and words are numbered. An object is an entry (person,
 // folder, emoji...) or a thread; it stays for as long as the index. A value is
-// one way to an object: the words of an entry, a thread's title, a phrase, or a
-// person whose words lead to the thread as well. Removing one only marks it
-// dead and costs nothing; the lists are swept when a quarter of all values is
-// dead.
+// what leads to a document besides its title: a phrase, or a person.
+//
+// Nothing is looked for in the lists when words are removed: what the object or
+// the value says now tells which of their postings still count. The others go
+// when their list is swept.
 //
 // Its owner locks it.
 
@@ -35,65 +36,75 @@ inline constexpr uint32_t kNone = UINT32_MAX;
 struct alignas(64) Object {
   uint32_t type = 0;       // type bits; 0 while the object itself is not known
   uint32_t word_type = 0;  // type bits when its first word was added
+  uint32_t word_version = 0;
+  uint32_t token_count = 0;  // in the name, repeats included
   double affinity = 0;
   int64_t last_modify_usec = 0;
   int64_t last_opened_usec = 0;
   char name_head[8] = {};  // of the normalised name
   uint32_t name_size = 0;  // likewise, in bytes
-  uint32_t token_count = 0;
+  bool is_thread = false;
   bool hidden = false;
   bool is_foreign_workgroup = false;  // the user is no member
 
   // Belong to the search that is running.
+  uint32_t reached = 0;
   uint32_t last_hit = kNone;
-  uint64_t reached = 0;
 };
 static_assert(sizeof(Object) == 64);
 
-// One way to an object.
+// Leads to a document besides its title.
 struct Value {
-  uint32_t object = kNone;  // none: dead
-  uint32_t person = kNone;  // whose name counts, for AUTHOR and EDITOR
-  uint32_t token_count = 0;
+  uint32_t thread = kNone;   // none: removed
+  uint32_t person = kNone;   // whose words lead there, for AUTHOR and EDITOR
+  uint32_t token_count = 0;  // of a PHRASE
   float score = 0;
-  int match_type = 0;  // a proto::autocomplete::Match::Type, 0 for entries
+  int match_type = 0;  // a proto::autocomplete::Match::Type
 };
 
-// A value as its thread gave it.
+// A value as a thread's record gives it.
 struct ThreadValue {
   int match_type;
   float score;
-  std::string text;            // or the person's id
-  std::vector<float> weights = {};  // of its words, by position
-  uint32_t value = kNone;
+  std::string text;                 // or the person's id
+  std::vector<float> weights = {};  // of the words, by position
 };
 
 struct ThreadDetails {
+  struct Phrase {
+    uint32_t value;
+    std::string text;
+  };
+
   std::string secret_path;  // only set from a fragment
   int64_t updated_usec = INT64_MIN;
   bool is_stored = false;
   std::set<std::string> collections;  // that hold a fragment of it
-  std::vector<ThreadValue> values;    // in the order of match type and text
+  std::vector<uint32_t> values;
+  std::vector<Phrase> phrases;  // the texts of some of the values
 };
 
 // What only few objects are asked for.
 struct Details {
   const std::string* id;
   std::string name;
-  std::vector<uint32_t> words;  // of an entry, ascending
-  uint32_t value = kNone;       // of an entry that has words
-  std::vector<uint32_t> links;  // values of threads, dead ones among them
+  std::vector<uint32_t> words;  // ascending
+  std::vector<uint32_t> links;  // values of threads, removed ones among them
   std::unique_ptr<ThreadDetails> thread;
 };
 
 struct Word {
+  struct Name {
+    uint32_t object;
+    uint32_t word_version;
+  };
   struct Phrase {
     uint32_t value;
     float weight;
   };
 
   const std::string* text;
-  std::vector<uint32_t> names = {};  // values of entries and titles
+  std::vector<Name> names = {};
   std::vector<Phrase> phrases = {};
 };
 
@@ -111,26 +122,28 @@ class WordIndex {
   std::vector<Object>& objects() { return objects_; }
   Details& details(uint32_t object) { return details_[object]; }
 
-  void Rename(uint32_t object, const std::string& name);
+  // The words of the name, unless the object is hidden, replace all that it
+  // has.
+  void SetName(uint32_t object, const std::string& name);
 
-  // Adds the words of a text to an entry and answers how many there are,
-  // repeats included.
-  uint32_t AddWords(uint32_t entry, const std::string& text);
-  void CopyWords(uint32_t from_entry, uint32_t to_entry);
-  void RemoveWords(uint32_t entry);
+  void AddWords(uint32_t object, const std::string& text);
+  void CopyWords(uint32_t from_object, uint32_t to_object);
+  void RemoveWords(uint32_t object);
 
-  // Makes these the values of a thread. They may come in any order; of equal
-  // ones the first counts.
+  // Makes these the values of a thread. Of equal ones the first counts.
   void SetValues(uint32_t thread, std::vector<ThreadValue> values);
 
-  // A new mark for the objects that a word of a query reaches: the last one
-  // + 1.
-  uint64_t NextMark() { return ++last_mark_; }
-
+  bool IsCurrent(const Word::Name& name) const {
+    return objects_[name.object].word_version == name.word_version;
+  }
   const Value& value(uint32_t value) const { return values_[value]; }
 
-  // The text of a thread's value, or the person's name.
+  // The phrase or the person's name.
   const std::string& TextOf(uint32_t value) const;
+
+  // A new mark for the objects that a word of a query reaches: one more than
+  // the last.
+  uint32_t NextMark() { return ++last_mark_; }
 
   // Null when no text ever had the word.
   const Word* FindWord(std::string_view text) const;
@@ -158,21 +171,27 @@ class WordIndex {
   uint32_t Get(Numbers* numbers, const std::string& id);
   uint32_t GetWord(std::string_view text);
 
-  void AddWords(uint32_t entry, std::vector<uint32_t> words);
-  void AddValue(uint32_t thread, ThreadValue* value);
-  uint32_t NewValue(const Value& value);
-  void RemoveValue(uint32_t value);
-  void Sweep();
+  std::vector<uint32_t> GetWords(std::string_view normalized);
+  void AddWords(uint32_t object, std::vector<uint32_t> words);
+  void AddLink(uint32_t thread, const ThreadValue& link);
+  void AddPhrase(uint32_t thread, const ThreadValue& phrase);
+  uint32_t AddValue(const Value& value);
+
+  // Each removal pays for clearing two of the lists, so that no search ever
+  // waits for all of them.
+  void Sweep(size_t removals);
 
   Numbers entry_numbers_;
   Numbers thread_numbers_;
   std::vector<Object> objects_;
   std::deque<Details> details_;
-  uint64_t last_mark_ = 0;
+  uint32_t last_mark_ = 0;
 
   std::vector<Value> values_;
-  std::vector<uint32_t> free_values_;  // dead, and on no list any more
-  size_t dead_values_ = 0;             // still on lists
+  std::vector<uint32_t> free_values_;
+  std::vector<uint32_t> sweeping_;  // removed before the present round
+  std::vector<uint32_t> removed_;   // and since it began
+  size_t swept_lists_ = 0;
 
   Numbers word_numbers_;
   std::map<std::string_view, uint32_t> sorted_words_;

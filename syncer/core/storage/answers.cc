@@ -32,11 +32,10 @@ namespace syncer {
 namespace {
 
 using google::protobuf::FieldDescriptor;
-using google::protobuf::Message;
 
 // Puts the fields that were edited here, and the list of them, in place of the
 // server's. Empties the local copy of all else.
-void KeepEdits(Message* local, Message* merged) {
+void KeepEdits(AnyRecord* local, AnyRecord* merged) {
   const auto* descriptor = local->GetDescriptor();
   const auto* reflection = local->GetReflection();
   std::set<int> kept;
@@ -61,9 +60,9 @@ void KeepEdits(Message* local, Message* merged) {
 
 // The server's copy with what was edited here since it was sent. `local` is
 // null when there is no local copy; it is used up.
-std::unique_ptr<Message> Merge(const Type& type, const Message& answer,
-                               Message* local) {
-  std::unique_ptr<Message> merged(answer.New());
+std::unique_ptr<AnyRecord> Merge(const Type& type, const AnyRecord& answer,
+                                 AnyRecord* local) {
+  std::unique_ptr<AnyRecord> merged(answer.New());
   merged->CopyFrom(answer);
   ClearDirty(merged.get());
   ClearPending(merged.get());
@@ -84,7 +83,7 @@ std::unique_ptr<Message> Merge(const Type& type, const Message& answer,
 }
 
 // Settles a record that the server left out of its answer.
-void Revert(const std::string& id, Message* record) {
+void Revert(const std::string& id, AnyRecord* record) {
   ClearPending(record);
   const bool is_temp = ID::IsTempId(id);
   LOG(ERROR) << "Save payloads did not send back a response for " << id

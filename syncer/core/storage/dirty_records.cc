@@ -10,14 +10,13 @@
 #include "syncer/core/id.h"
 #include "syncer/core/log.h"
 #include "syncer/core/storage/keys.h"
+#include "syncer/core/storage/records.h"
 #include "syncer/core/storage/storage.h"
 #include "syncer/core/storage/write_state.h"
 #include "syncer/core/types/type.h"
 
 namespace syncer {
 namespace {
-
-using google::protobuf::Message;
 
 // The text fields by which records refer to others.
 constexpr const char* kReferenceFields[] = {
@@ -29,7 +28,7 @@ bool IsMadeHere(const leveldb::Slice& id) {
 }
 
 void ForEachReference(
-    const Message& record,
+    const AnyRecord& record,
     const std::function<void(const std::string& id)>& callback) {
   const auto* descriptor = record.GetDescriptor();
   const auto* reflection = record.GetReflection();

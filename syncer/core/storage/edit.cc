@@ -7,11 +7,9 @@
 
 namespace syncer {
 
-using google::protobuf::Message;
-
 Edit::~Edit() = default;
 
-void Edit::Changed(Message* record, std::initializer_list<int> fields) {
+void Edit::Changed(AnyRecord* record, std::initializer_list<int> fields) {
   for (const int field : fields) MarkDirty(record, field);
   if (std::find(changed_.begin(), changed_.end(), record) == changed_.end()) {
     changed_.push_back(record);
@@ -25,8 +23,8 @@ bool Edit::Commit() {
   return true;
 }
 
-Message* Edit::ReadRecord(const std::string& id, const Message& empty,
-                          bool follow) {
+AnyRecord* Edit::ReadRecord(const std::string& id, const AnyRecord& empty,
+                            bool follow) {
   TakeLock();
   const auto known = records_.find(id);
   if (known != records_.end()) {
@@ -34,7 +32,7 @@ Message* Edit::ReadRecord(const std::string& id, const Message& empty,
         known->second->GetDescriptor() == empty.GetDescriptor();
     return same_class ? known->second.get() : nullptr;
   }
-  std::unique_ptr<Message> record(empty.New());
+  std::unique_ptr<AnyRecord> record(empty.New());
   if (!storage_->Read(id, record.get(), follow)) return nullptr;
   const std::string record_id = Type::Get(id).id(*record);
   if (record_id.empty()) return nullptr;
@@ -42,7 +40,7 @@ Message* Edit::ReadRecord(const std::string& id, const Message& empty,
   return records_.try_emplace(record_id, std::move(record)).first->second.get();
 }
 
-Message* Edit::CreateRecord(const std::string& id, const Message& empty) {
+AnyRecord* Edit::CreateRecord(const std::string& id, const AnyRecord& empty) {
   auto& record = records_[id];
   std::erase(changed_, record.get());
   record.reset(empty.New());

@@ -140,9 +140,7 @@ class EditedDocument {
       const std::function<std::vector<std::string>()>& section_ids);
 
   // The sections to write.
-  const std::vector<google::protobuf::Message*>& changed() const {
-    return changed_;
-  }
+  const std::vector<AnyRecord*>& changed() const { return changed_; }
 
  private:
   // The stored or already merged section, or null.
@@ -158,7 +156,7 @@ class EditedDocument {
   const std::string document_id_;
   std::deque<Section> loaded_;
   std::map<std::string, Section*> sections_;  // by the ids that they have now
-  std::vector<google::protobuf::Message*> changed_;
+  std::vector<AnyRecord*> changed_;
   std::set<const Section*> changed_set_;
   std::set<std::string> touched_container_ids_;
 };

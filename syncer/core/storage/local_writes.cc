@@ -9,14 +9,13 @@
 #include "syncer/core/presence.h"
 #include "syncer/core/storage/cells.h"
 #include "syncer/core/storage/keys.h"
+#include "syncer/core/storage/records.h"
 #include "syncer/core/storage/storage.h"
 #include "syncer/core/storage/write_state.h"
 #include "syncer/core/types/type.h"
 
 namespace syncer {
 namespace {
-
-using google::protobuf::Message;
 
 // Whether only what a section says was edited, not how it looks or where it
 // stands.
@@ -30,7 +29,7 @@ bool OnlyContentIsDirty(const Section& section) {
 }
 
 // A record of another class than its id's would be taken for what it is not.
-bool CanWrite(const Message& record) {
+bool CanWrite(const AnyRecord& record) {
   const Type& type = Type::Get(record);
   const std::string id = type.id(record);
   const proto::id::Type id_type = ID::Type(id);

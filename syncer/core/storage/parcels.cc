@@ -22,7 +22,7 @@ namespace {
 
 using leveldb::Slice;
 
-bool Read(const db::DB* db, const std::string& key, Parcel* parcel) {
+bool ReadValue(const db::DB* db, const std::string& key, Parcel* parcel) {
   leveldb::ReadOptions options;
   options.fill_cache = false;
   std::string value;
@@ -44,7 +44,7 @@ bool ReadWithPrefix(const db::DB* db, const std::string& prefix,
 
 bool Storage::ReadParcel(Parcel_Type type, const Slice& key,
                          Parcel* parcel) const {
-  if (!Read(db_, ParcelKey(type, key), parcel)) return false;
+  if (!ReadValue(db_, ParcelKey(type, key), parcel)) return false;
   parcel->set_type(type);
   parcel->set_key(key.ToString());
   return true;
@@ -52,7 +52,7 @@ bool Storage::ReadParcel(Parcel_Type type, const Slice& key,
 
 bool Storage::ReadPendingParcel(Parcel_Type type, const Slice& key,
                                 Parcel* parcel) const {
-  return Read(db_, ParcelPendingKey(type, key), parcel);
+  return ReadValue(db_, ParcelPendingKey(type, key), parcel);
 }
 
 bool Storage::ReadPendingParcels(std::vector<Parcel>* parcels) const {

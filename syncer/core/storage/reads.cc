@@ -11,13 +11,12 @@
 namespace syncer {
 namespace {
 
-using google::protobuf::Message;
 using leveldb::Slice;
 
 // Calls back for every record of the type, which the callback may change.
 void ForEachOfType(const db::DB* db, proto::id::Type id_type,
                    const std::function<void(const std::string& id,
-                                            Message* record)>& callback) {
+                                            AnyRecord* record)>& callback) {
   if (id_type == proto::id::CELL_SECTION) {
     LOG(WARN) << "Not implemented for cell sections";
     return;

@@ -1,9 +1,7 @@
 #include "syncer/core/storage/records.h"
 
-#include <google/protobuf/message.h>
 #include <google/protobuf/unknown_field_set.h>
 
-#include <algorithm>
 #include <set>
 
 #include "syncer/core/log.h"
@@ -13,33 +11,37 @@ namespace syncer {
 namespace {
 
 using google::protobuf::FieldDescriptor;
-using google::protobuf::Message;
-using Numbers = google::protobuf::RepeatedField<int32_t>;
 
 constexpr int kFirstLocalField = 200;
 
 // By name: not every record has its header's fields under the same numbers.
-const FieldDescriptor* Field(const Message& record, const char* name) {
+const FieldDescriptor* Field(const AnyRecord& record, const char* name) {
   const FieldDescriptor* field = record.GetDescriptor()->FindFieldByName(name);
   CHECK(field != nullptr);
   return field;
 }
 
-Numbers* MutableDirty(Message* record) {
-  return record->GetReflection()->MutableRepeatedField<int32_t>(
-      record, Field(*record, "dirty"));
+std::set<int> Numbers(const AnyRecord& record, const char* list) {
+  const FieldDescriptor* field = Field(record, list);
+  std::set<int> numbers;
+  for (int i = 0; i < record.GetReflection()->FieldSize(record, field); ++i) {
+    numbers.insert(record.GetReflection()->GetRepeatedInt32(record, field, i));
+  }
+  return numbers;
 }
 
-Numbers* MutablePending(Message* record) {
-  return record->GetReflection()->MutableRepeatedField<int32_t>(
-      record, Field(*record, "pending"));
+void Clear(AnyRecord* record, const char* list) {
+  record->GetReflection()->ClearField(record, Field(*record, list));
 }
 
-void Move(Numbers* from, Numbers* to) {
-  std::set<int32_t> numbers(from->begin(), from->end());
-  numbers.insert(to->begin(), to->end());
-  from->Clear();
-  to->Assign(numbers.begin(), numbers.end());
+void Move(AnyRecord* record, const char* from, const char* to) {
+  std::set<int> numbers = Numbers(*record, from);
+  numbers.merge(Numbers(*record, to));
+  Clear(record, from);
+  Clear(record, to);
+  for (const int number : numbers) {
+    record->GetReflection()->AddInt32(record, Field(*record, to), number);
+  }
 }
 
 }  // namespace
@@ -50,7 +52,8 @@ bool ParseValue(const leveldb::Slice& value,
                                         static_cast<int>(value.size()));
 }
 
-bool HasUnknownValue(const Message& message, int field_number) {
+bool HasUnknownValue(const google::protobuf::Message& message,
+                     int field_number) {
   const auto& fields = message.GetReflection()->GetUnknownFields(message);
   for (int i = 0; i < fields.field_count(); ++i) {
     if (fields.field(i).number() == field_number) return true;
@@ -58,39 +61,32 @@ bool HasUnknownValue(const Message& message, int field_number) {
   return false;
 }
 
-bool HasEdits(const Type& type, const Message& record) {
+bool HasEdits(const Type& type, const AnyRecord& record) {
   return type.dirty(record) || type.pending(record);
 }
 
-std::vector<int> DirtyFields(const Message& record) {
-  const auto& numbers = record.GetReflection()->GetRepeatedField<int32_t>(
-      record, Field(record, "dirty"));
-  return {numbers.begin(), numbers.end()};
+std::set<int> DirtyFields(const AnyRecord& record) {
+  return Numbers(record, "dirty");
 }
 
-void MarkDirty(Message* record, int field_number) {
-  Numbers* dirty = MutableDirty(record);
-  if (std::find(dirty->begin(), dirty->end(), field_number) == dirty->end()) {
-    dirty->Add(field_number);
-  }
+void MarkDirty(AnyRecord* record, int field_number) {
+  if (DirtyFields(*record).contains(field_number)) return;
+  record->GetReflection()->AddInt32(record, Field(*record, "dirty"),
+                                    field_number);
 }
 
-void MoveDirtyToPending(Message* record) {
-  Move(MutableDirty(record), MutablePending(record));
-}
+void MoveDirtyToPending(AnyRecord* record) { Move(record, "dirty", "pending"); }
 
-bool MovePendingToDirty(Message* record) {
-  Numbers* pending = MutablePending(record);
-  if (pending->empty()) return false;
-  Move(pending, MutableDirty(record));
+bool MovePendingToDirty(AnyRecord* record) {
+  if (Numbers(*record, "pending").empty()) return false;
+  Move(record, "pending", "dirty");
   return true;
 }
 
-void ClearDirty(Message* record) { MutableDirty(record)->Clear(); }
+void ClearDirty(AnyRecord* record) { Clear(record, "dirty"); }
+void ClearPending(AnyRecord* record) { Clear(record, "pending"); }
 
-void ClearPending(Message* record) { MutablePending(record)->Clear(); }
-
-void ClearLocalFields(Message* record) {
+void ClearLocalFields(AnyRecord* record) {
   const auto* descriptor = record->GetDescriptor();
   for (int i = 0; i < descriptor->field_count(); ++i) {
     if (descriptor->field(i)->number() >= kFirstLocalField) {
@@ -99,7 +95,7 @@ void ClearLocalFields(Message* record) {
   }
 }
 
-void SetDeleted(Message* record) {
+void SetDeleted(AnyRecord* record) {
   record->GetReflection()->SetBool(record, Field(*record, "deleted"), true);
 }
 

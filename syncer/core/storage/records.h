@@ -3,18 +3,17 @@
 #ifndef SYNCER_CORE_STORAGE_RECORDS_H_
 #define SYNCER_CORE_STORAGE_RECORDS_H_
 
+#include <google/protobuf/message.h>
 #include <leveldb/slice.h>
 
-#include <vector>
-
-namespace google::protobuf {
-class Message;
-class MessageLite;
-}  // namespace google::protobuf
+#include <set>
 
 namespace syncer {
 
 class Type;
+
+// Message is the name of a record: one in a chat.
+using AnyRecord = google::protobuf::Message;
 
 // Whether a stored value could be read. If not, the message has what was read
 // of it.
@@ -23,29 +22,29 @@ bool ParseValue(const leveldb::Slice& value,
 
 // Whether the message has this field with a value that this engine does not
 // know: such a field reads as if it were not set.
-bool HasUnknownValue(const google::protobuf::Message& message,
-                     int field_number);
+bool HasUnknownValue(const AnyRecord& message, int field_number);
 
 // Whether the record has edits that were not sent or not answered.
-bool HasEdits(const Type& type, const google::protobuf::Message& record);
+bool HasEdits(const Type& type, const AnyRecord& record);
 
-std::vector<int> DirtyFields(const google::protobuf::Message& record);
+// The numbers of the fields with edits that were not sent.
+std::set<int> DirtyFields(const AnyRecord& record);
 
 // Lists a field as edited, once.
-void MarkDirty(google::protobuf::Message* record, int field_number);
+void MarkDirty(AnyRecord* record, int field_number);
 
 // Both leave an ascending list without repeats. MovePendingToDirty answers
 // whether there was something to move, and else changes nothing.
-void MoveDirtyToPending(google::protobuf::Message* record);
-bool MovePendingToDirty(google::protobuf::Message* record);
+void MoveDirtyToPending(AnyRecord* record);
+bool MovePendingToDirty(AnyRecord* record);
 
-void ClearDirty(google::protobuf::Message* record);
-void ClearPending(google::protobuf::Message* record);
+void ClearDirty(AnyRecord* record);
+void ClearPending(AnyRecord* record);
 
 // Clears the fields that are the client's own, which are never sent.
-void ClearLocalFields(google::protobuf::Message* record);
+void ClearLocalFields(AnyRecord* record);
 
-void SetDeleted(google::protobuf::Message* record);
+void SetDeleted(AnyRecord* record);
 
 }  // namespace syncer
 

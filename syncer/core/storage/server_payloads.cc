@@ -23,14 +23,13 @@
 namespace syncer {
 namespace {
 
-using google::protobuf::Message;
-
 struct Record {
   const Type* type;
-  const Message* message;
+  const AnyRecord* message;
 };
 
-bool MustKeep(const Type& type, const Message& stored, const Message& record) {
+bool MustKeep(const Type& type, const AnyRecord& stored,
+              const AnyRecord& record) {
   if (HasEdits(type, stored)) return true;
   const int64_t sequence = type.sequence(record);
   const int64_t stored_sequence = type.sequence(stored);
@@ -40,7 +39,7 @@ bool MustKeep(const Type& type, const Message& stored, const Message& record) {
 }
 
 // Whether the checksums can count the record, if it is one that they do.
-bool IsComplete(const Type& type, const Message& record) {
+bool IsComplete(const Type& type, const AnyRecord& record) {
   return HasEdits(type, record) || ID::IsTempId(type.id(record)) ||
          !type.keeps_checksums() ||
          (type.sequence(record) != 0 && !type.root_id(record).empty());
@@ -57,7 +56,7 @@ bool ApplyCell(const Section& cell, Section* stored) {
   return !keep;
 }
 
-bool ForcesSafeToOpen(const Message& record) {
+bool ForcesSafeToOpen(const AnyRecord& record) {
   if (record.GetDescriptor() == Thread::descriptor()) {
     return static_cast<const Thread&>(record).force_root_id_safe_to_open();
   }

@@ -14,7 +14,6 @@
 namespace syncer {
 namespace {
 
-using google::protobuf::Message;
 using proto::id::GroupTombstone;
 
 // A newer server may withdraw what this engine does not know, which would read
@@ -25,7 +24,7 @@ bool IsKnown(const GroupTombstone& tombstone) {
 }
 
 bool IsWithdrawn(const GroupTombstone& tombstone, const Type& type,
-                 const Message& record) {
+                 const AnyRecord& record) {
   const std::string id = type.id(record);
   return !id.empty() && !ID::IsTempId(id) &&
          type.root_id(record) == tombstone.root_id() &&

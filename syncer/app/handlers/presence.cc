@@ -1,0 +1,67 @@
+// Who is writing to whom right now.
+
+#include "handlers.pb.h"
+#include "syncer/app/handlers/handlers.h"
+#include "syncer/app/handlers/messages.h"
+#include "syncer/core/clock.h"
+#include "syncer/core/database/database.h"
+
+namespace syncer {
+
+using namespace proto::handlers;  // the requests and responses
+
+namespace {
+
+constexpr int64_t kRecentUsec = 20 * 1000000;
+
+}  // namespace
+
+// The threads that the user writes to, as ParseMessaging (presence.h) reads
+// them: the thread that has the focus, and those that were sent a message in
+// the last 20 seconds.
+bool Handlers::GetMessagingPresence(const GetMessagingPresence_Request& request,
+                                    GetMessagingPresence_Response* response,
+                                    Changes*) {
+  const Lock lock(&presence_mutex_);
+  const int64_t now = timestamp();
+  std::erase_if(recent_sends_, [now](const auto& send) {
+    return send.second.second + kRecentUsec < now;
+  });
+  std::map<std::string, int64_t> threads;
+  for (const auto& [thread_id, usec] : recent_sends_) {
+    threads[thread_id] = usec.first;
+  }
+
+  const std::string& thread_id = request.thread_id();
+  const bool was_focused =
+      presence_thread_id_ == thread_id && presence_usec_ + kRecentUsec > now;
+  if (request.focused() || (request.refresh_only() && was_focused)) {
+    threads[thread_id] = LatestMessageUsec(*database_->storage(), thread_id);
+  }
+  if (!request.refresh_only()) {
+    presence_thread_id_ = thread_id;
+    presence_usec_ = request.focused() ? now : 0;
+  }
+
+  std::string* text = response->mutable_presence();
+  for (const auto& [id, usec] : threads) {
+    if (!text->empty()) *text += ",";
+    *text += id + "-" + std::to_string(usec);
+  }
+  return true;
+}
+
+bool Handlers::GetMessagingUsers(const GetMessagingUsers_Request& request,
+                                 GetMessagingUsers_Response* response,
+                                 Changes*) {
+  std::map<std::string, int64_t> users;
+  database_->presence()->GetMessagingUsers(request.thread_id(), &users);
+  for (const auto& [user_id, usec] : users) {
+    auto* user = response->add_users();
+    user->set_user_id(user_id);
+    user->set_newest_message_usec(usec);
+  }
+  return true;
+}
+
+}  // namespace syncer
