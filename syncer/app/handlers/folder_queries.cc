@@ -108,7 +108,7 @@ bool Handlers::FolderContainedThreadCount(
     for (const std::string& id :
          IndexIds(storage, "FolderObject/folder/" + folder_id)) {
       const auto entry = storage.Read<FolderObject>(id, false);
-      if (!entry) continue;
+      if (!entry || entry->deleted() || entry->position().empty()) continue;
       if (entry->object_type() == FolderObjectEnum::THREAD) ++count;
       if (entry->object_type() != FolderObjectEnum::FOLDER) continue;
       // Mere links to folders elsewhere don't count.
