@@ -54,8 +54,10 @@ TEST_F(BulkDownloadLoopTest, DownloadsInOrderAndThenAllowsChecksums) {
   const LogLines log;
   loop_.AllowChecksums(true);
   checksum_loop_.Start();
-  during_call_ = [this] {
-    during_call_ = [] {};
+  bool first = true;
+  during_call_ = [&] {
+    if (!first) return;
+    first = false;
     EXPECT_FALSE(checksum_loop_.WakeNow());  // stopped
     loop_.Enqueue("a");
     loop_.Enqueue("https://bad/b?signature=secret");
