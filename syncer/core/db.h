@@ -94,7 +94,7 @@ class Snapshot {
 };
 
 // A walk over the keys that begin with a prefix, in order, on one state of the
-// store. An error of the disk ends the walk and is logged.
+// store. What the disk fails to give is left out and logged.
 //
 //   for (Scan scan(db, "dirty/"); scan.Valid(); scan.Next()) {
 //     Use(scan.rest(), scan.value());

@@ -110,19 +110,26 @@ class LocalIndexes {
   // The address book: everybody whom the user could invite, merged from the
   // stored imports of outside services and the contacts of the device. Setting
   // either computes it anew.
-  void SetDeviceContacts(
-      const std::vector<proto::users::AddressBookContact>& contacts,
-      Storage* storage, Changes* changes);
-  void SetServiceImports(const std::vector<ServiceImport>& imports,
+  void SetDeviceContacts(std::vector<proto::users::AddressBookContact> contacts,
                          Storage* storage, Changes* changes);
+  void SetServiceImports(std::vector<ServiceImport> imports, Storage* storage,
+                         Changes* changes);
   // By e-mail address or phone number.
   bool GetAddressBookContact(const std::string& key,
                              proto::users::AddressBookContact* contact);
 
  private:
-  struct ContactEntry;
+  struct ContactEntry {
+    std::string user_id;
+    double affinity;
+    int64_t last_direct_message_usec;
+    bool site_invite_candidate;
+    bool active;  // neither disabled nor a robot
+  };
 
-  void PublishUnreadSignals();
+  // The caller of these and of all in address_book.cc holds the lock.
+  void PublishUnreadSignals(Changes* changes);
+  IdList SortUnreadSignals() const;
 
   // In address_book.cc.
   void UpdateAddressBookContacts(Storage* storage, Changes* changes);
@@ -134,6 +141,8 @@ class LocalIndexes {
   const std::unique_ptr<Autocomplete> autocomplete_;  // has a lock of its own
 
   Mutex mutex_;
+  // The published lists. That of the unread signals is null until somebody
+  // reads it: many signals may come at once.
   std::map<std::string, IdList> indexes_;
 
   int64_t seen_signals_usec_ = 0;

@@ -27,9 +27,11 @@ class UserPresence;
 
 // What is known of one user's whereabouts.
 struct PresenceSummary {
+  PresenceSummary();
+
   bool online = false;
-  proto::http::Device_Type device{};
-  int64_t last_online = 0;  // seconds since 1970
+  proto::http::Device_Type device;  // UNKNOWN until a better one is found
+  int64_t last_online = 0;          // seconds since 1970
   std::vector<std::string> editing_doc_ids;
   std::vector<std::string> active_doc_ids;
 };
@@ -81,10 +83,11 @@ class Presence {
   std::map<Key, std::shared_ptr<const Session>> sessions_;
   // By thread or folder, and user: one session of the user on it.
   std::map<Key, std::shared_ptr<const Session>> object_sessions_;
-  int64_t last_cleanup_usec_ = 0;
+  int64_t next_cleanup_usec_ = 0;  // on the steady clock
 };
 
-// The threads and folders that a session shows.
+// The folders that a session shows; the same and its thread.
+std::set<std::string> SessionFolderIds(const Session& session);
 std::set<std::string> SessionObjectIds(const Session& session);
 
 // Reads a session's list of what its user is writing to, such as

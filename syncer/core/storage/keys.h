@@ -28,6 +28,7 @@
 #include <cstdint>
 #include <string>
 #include <utility>
+#include <vector>
 
 namespace proto::id {
 enum Type : int;
@@ -43,6 +44,10 @@ bool HasObjectKey(proto::id::Type type);
 // With an empty id: the beginning of the keys of all records of the type.
 std::string ObjectKey(proto::id::Type type, const leveldb::Slice& id);
 std::string ObjectKey(const leveldb::Slice& id);
+
+// The beginnings of the keys of a root's records of a type, and of some others.
+std::vector<std::string> RootObjectPrefixes(proto::id::Type type,
+                                            const std::string& root_id);
 
 std::string DirtyKey(const leveldb::Slice& id);
 std::string TempIdKey(const leveldb::Slice& temp_id);

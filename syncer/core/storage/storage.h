@@ -91,6 +91,9 @@ class Storage {
  public:
   using Message = google::protobuf::Message;
 
+  // One write of records in progress (write_state.h). Internal.
+  class WriteState;
+
   // Everything is borrowed. The limit is for the snapshots of documents, in
   // bytes.
   Storage(db::DB* db, Checksum* checksum, LocalIndexes* local_indexes,
@@ -196,7 +199,7 @@ class Storage {
       const std::function<bool(const leveldb::Slice& thread_id,
                                const leveldb::Slice& row_id)>& callback) const;
 
-  // The roots of all of them. What the server has not named yet is left out.
+  // The roots of all of them, but for records that the server has not named.
   std::set<std::string> DirtyRootIds() const;
 
   // --- What the server sends -------------------------------------------------
@@ -281,8 +284,9 @@ class Storage {
   // batch, else what is stored.
   bool ReadWritten(const leveldb::Slice& id, Message* record) const;
 
-  // The ids of the unsaved records made here that name a temporary id in one of
-  // the fields by which records refer to each other.
+  // The ids of the unsaved records made here, new sections among them, that
+  // name this temporary id of another record in one of the fields by which
+  // records refer to each other.
   std::vector<std::string> DirtyRecordsNaming(const std::string& temp_id);
 
   // Replaces the id in these text fields of the unsaved records made here, of
@@ -301,7 +305,41 @@ class Storage {
   void DereferenceParcel(Parcel_Type type, const std::string& key);
 
  private:
-  class WriteState;
+  // Every write to the store ends here.
+  bool Commit(leveldb::WriteBatch* batch, Changes* changes);
+
+  bool WriteLocalObjects(const std::vector<Message*>& records,
+                         const std::vector<CellChunk>& chunks,
+                         WriteState* write);
+
+  // The parts of ClaimDirtyObjects.
+  bool ClaimRecords(Payload* payload, leveldb::WriteBatch* batch);
+  bool ClaimCells(Payload* payload, leveldb::WriteBatch* batch);
+  bool ReadClientId(std::string* client_id, int64_t* sequence,
+                    leveldb::WriteBatch* batch) const;
+
+  class AnswerMerge;  // one call of SavePayloads
+
+  // The parts of ApplyPayload.
+  bool ApplyRecords(const Payload& payload, Changes* changes,
+                    Source_Type source);
+  bool ApplyPayloadObject(const Type& type, const Message& record,
+                          Source_Type source, WriteState* write);
+  bool ApplyCellSections(const Payload& payload, Changes* changes);
+  bool ApplyFragmentCollections(const Payload& payload, Changes* changes);
+  bool ApplyParcels(const Payload& payload, Changes* changes);
+  bool QueuePendingParcel(const Parcel& parcel,
+                          leveldb::WriteBatch* batch) const;
+
+  void TombstoneCellSections(const proto::id::GroupTombstone& tombstone,
+                             Changes* changes);
+
+  // Deletes the oldest snapshots until the total is within the limit. Answers
+  // what remains of it.
+  uint64_t EvictLocalDocumentSnapshots(uint64_t total,
+                                       leveldb::WriteBatch* batch) const;
+  bool GenerateLocalDocumentSnapshotsMetadata(uint64_t* total,
+                                              Changes* changes);
 
   db::DB* const db_;
   Checksum* const checksum_;
@@ -315,7 +353,9 @@ class Storage {
 
   // The members below are guarded by the lock.
   WriteState* write_state_ = nullptr;  // of the write in progress
-  int64_t last_save_payloads_usec_ = 0;
+  // When the last answer was merged, on the steady clock. At first long enough
+  // ago to delay nothing.
+  int64_t last_save_payloads_usec_ = -10'000'000;
   std::string client_id_;  // empty until the first claim
   int64_t last_client_sequence_ = 0;
   int64_t max_client_sequence_ = 0;

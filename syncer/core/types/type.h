@@ -44,7 +44,7 @@ enum Source_Type : int;
 
 class Type {
  public:
-  using Message = google::protobuf::Message;
+  using Record = google::protobuf::Message;
 
   // The type of a number or of an id. Never fails: what has no record class
   // gives a type that reads the header by field numbers, makes no records and
@@ -53,7 +53,7 @@ class Type {
   static const Type& Get(const leveldb::Slice& id);
 
   // The type of the record's own id.
-  static const Type& Get(const Message& record);
+  static const Type& Get(const Record& record);
 
   // Every declared type, in ascending order of its number.
   static void ForEachType(const std::function<void(const Type&)>& callback);
@@ -61,43 +61,43 @@ class Type {
   virtual ~Type() = default;
 
   // The record's header.
-  virtual std::string id(const Message& record) const;
-  virtual int64_t sequence(const Message& record) const;
-  virtual int64_t overlay_sequence(const Message& record) const;
-  virtual bool deleted(const Message& record) const;
-  virtual std::string temp_id(const Message& record) const;
+  virtual std::string id(const Record& record) const;
+  virtual int64_t sequence(const Record& record) const;
+  virtual int64_t overlay_sequence(const Record& record) const;
+  virtual bool deleted(const Record& record) const;
+  virtual std::string temp_id(const Record& record) const;
   // The thread, folder, user, workgroup or company that the record belongs to.
-  virtual std::string root_id(const Message& record) const;
-  virtual uint64_t part_checksum(const Message& record) const;
-  virtual uint64_t modality(const Message& record) const;
-  virtual bool is_guest(const Message& record) const;
+  virtual std::string root_id(const Record& record) const;
+  virtual uint64_t part_checksum(const Record& record) const;
+  virtual uint64_t modality(const Record& record) const;
+  virtual bool is_guest(const Record& record) const;
   // Whether fields were edited here and not sent; sent and not answered.
-  virtual bool dirty(const Message& record) const;
-  virtual bool pending(const Message& record) const;
+  virtual bool dirty(const Record& record) const;
+  virtual bool pending(const Record& record) const;
 
   virtual proto::id::Type type() const = 0;
 
   // A record of this type without any content, or null where the type has no
   // record class.
-  virtual const Message* prototype() const { return nullptr; }
+  virtual const Record* prototype() const { return nullptr; }
 
   // A new, empty record, or null.
-  std::unique_ptr<Message> New() const;
+  std::unique_ptr<Record> New() const;
 
-  // Whether `record` is of the class that this type's records have. All casts
-  // in the hooks below rely on it: storage refuses records of another class at
-  // its doors.
-  bool IsRecord(const Message& record) const;
+  // Whether `record` is of the class that this type's records have; any is
+  // where the type has no class. All casts in the hooks below rely on it:
+  // storage refuses records of another class at its doors.
+  bool IsRecord(const Record& record) const;
 
   // Puts the record's entries of every index that it belongs to and deletes
   // those of the indexes that it doesn't; all of them with `remove`. `user_id`
   // is the signed-in user.
   virtual void UpdateIndexes(leveldb::WriteBatch* batch, Storage* storage,
-                             const std::string& user_id, const Message& record,
+                             const std::string& user_id, const Record& record,
                              bool remove, Changes* changes) const;
 
   // Names to storage the parcels that nobody needs without this record.
-  virtual void DereferenceParcels(Storage* storage, const Message& record,
+  virtual void DereferenceParcels(Storage* storage, const Record& record,
                                   bool removing) const;
 
   // The server gave an object made here its id: renames the indexes that are
@@ -107,7 +107,7 @@ class Type {
                          Changes* changes) const;
 
   // Brings what is held in memory up to date with one written record.
-  virtual void AddToLocalIndexes(const Message& record, Storage* storage,
+  virtual void AddToLocalIndexes(const Record& record, Storage* storage,
                                  LocalIndexes* local_indexes,
                                  Changes* changes) const;
 
@@ -122,9 +122,9 @@ class Type {
                                       const Payload& payload) const;
 
   // Tells the editor that the record changed where it stands in its indexes.
-  virtual void AddIndexChanges(const Message& record, Changes* changes) const;
+  virtual void AddIndexChanges(const Record& record, Changes* changes) const;
 
-  virtual void UpdateChecksum(leveldb::WriteBatch* batch, const Message& record,
+  virtual void UpdateChecksum(leveldb::WriteBatch* batch, const Record& record,
                               Checksum* checksum, Source_Type source) const;
 
   // Whether the type's records are covered by the checksums that are settled
@@ -132,7 +132,7 @@ class Type {
   virtual bool keeps_checksums() const { return true; }
 
   // Marks a record as rewritten here, so that the server sends it again.
-  void SetChecksumMarker(Message* record) const;
+  void SetChecksumMarker(Record* record) const;
 };
 
 // The part checksum that SetChecksumMarker gives a record.

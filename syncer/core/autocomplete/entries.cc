@@ -1,0 +1,193 @@
+// What a search finds of each record that is no thread: its name, and for
+// members of the company their e-mail addresses.
+
+#include "autocomplete.pb.h"
+#include "syncer.pb.h"
+#include "syncer/core/autocomplete/autocomplete.h"
+#include "syncer/core/autocomplete/word_index.h"
+
+namespace syncer {
+
+using autocomplete::kNone;
+using autocomplete::Object;
+
+uint32_t Autocomplete::UpdateEntry(uint32_t type, const std::string& id,
+                                   const std::string& name, bool deleted,
+                                   double affinity) {
+  const uint32_t entry = index_->GetEntry(id);
+  Object& object = index_->objects()[entry];
+  const bool hidden = deleted || name.empty();
+  const bool is_changed = object.type == 0 || object.hidden != hidden ||
+                          index_->details(entry).name != name;
+  object.type = type;
+  object.hidden = hidden;
+  object.affinity = affinity;
+  if (is_changed) {
+    index_->SetName(entry, name);
+  } else if (deleted) {
+    index_->RemoveWords(entry);
+  }
+  return entry;
+}
+
+void Autocomplete::HideEntry(const std::string& id) {
+  const uint32_t entry = index_->FindEntry(id);
+  if (entry == kNone) return;
+  index_->RemoveWords(entry);
+  index_->objects()[entry].hidden = true;
+}
+
+void Autocomplete::AddUser(const User& user, uint32_t type, double affinity) {
+  if (user.robot()) return;
+  Lock lock(&mutex_);
+  const bool deleted = user.deleted() || user.disabled();
+  const uint32_t held = index_->FindEntry(user.id());
+  const bool was_hidden = held == kNone || index_->objects()[held].hidden;
+  const uint32_t entry =
+      UpdateEntry(type, user.id(), user.name(), deleted, affinity);
+  if (deleted || !was_hidden) return;
+
+  // From now on the person is found as a user, no longer as a member of the
+  // company.
+  const auto member_id = company_member_ids_by_user_.find(user.id());
+  if (member_id == company_member_ids_by_user_.end()) return;
+  const uint32_t member = index_->FindEntry(member_id->second);
+  if (member == kNone) return;
+  index_->CopyWords(member, entry);
+  UpdateEntry(proto::autocomplete::COMPANY_MEMBER, member_id->second, "", true,
+              0);
+}
+
+void Autocomplete::UpdateUser(const User& user) {
+  Lock lock(&mutex_);
+  const uint32_t entry = index_->FindEntry(user.id());
+  if (entry == kNone) {
+    AddUser(user, proto::autocomplete::PERSON, 0);
+  } else {
+    const Object& object = index_->objects()[entry];
+    AddUser(user, object.type, object.affinity);
+  }
+}
+
+void Autocomplete::AddContact(const User& user, const Contact& contact) {
+  Lock lock(&mutex_);
+  SetContactIds(user.id(), contact);
+  AddUser(user, proto::autocomplete::PERSON, contact.affinity());
+}
+
+void Autocomplete::AddContactWithoutUser(const Contact& contact) {
+  Lock lock(&mutex_);
+  SetContactIds(contact.user_id(), contact);
+  const uint32_t entry = index_->FindEntry(contact.user_id());
+  if (entry == kNone) {
+    // Keeps the affinity until the user arrives.
+    UpdateEntry(proto::autocomplete::PERSON, contact.user_id(), "", true,
+                contact.affinity());
+  } else {
+    index_->objects()[entry].affinity = contact.affinity();
+  }
+}
+
+void Autocomplete::SetContactIds(const std::string& user_id,
+                                 const Contact& contact) {
+  contact_ids_by_user_[user_id] = contact.id();
+  if (contact.has_thread_id()) {
+    contact_ids_by_thread_[contact.thread_id()] = contact.id();
+  }
+}
+
+void Autocomplete::AddCompanyMember(const CompanyMember& member) {
+  Lock lock(&mutex_);
+  const bool removed = member.deleted() || member.level() < 0;
+  if (removed) {
+    company_member_ids_by_user_.erase(member.user_id());
+  } else {
+    company_member_ids_by_user_[member.user_id()] = member.id();
+  }
+  if (!finds_company_members_) return;
+
+  // Somebody who is known as a user is found as one, by the e-mail address too.
+  const uint32_t user = index_->FindEntry(member.user_id());
+  const uint32_t entry =
+      UpdateEntry(proto::autocomplete::COMPANY_MEMBER, member.id(),
+                  member.name(), removed || user != kNone, 0);
+  if (removed) return;
+  if (user == kNone) {
+    index_->AddWords(entry, member.email_address());
+  } else if (!index_->objects()[user].hidden) {
+    index_->AddWords(user, member.email_address());
+  }
+}
+
+void Autocomplete::AddInvitedCompanyMember(const InvitedCompanyMember& member) {
+  if (!member.is_lightweight_user()) return;
+  Lock lock(&mutex_);
+  const bool removed =
+      member.deleted() || member.level() < 0 || member.has_been_provisioned();
+  const proto::teams::ProvisioningData& data = member.provisioning_data();
+  const uint32_t entry =
+      UpdateEntry(proto::autocomplete::INVITED_COMPANY_MEMBER, member.id(),
+                  data.name(), removed, 0);
+  if (removed) return;
+  for (const std::string& email : data.emails()) {
+    index_->AddWords(entry, email);
+  }
+}
+
+void Autocomplete::AddAddressBookContacts(
+    const std::vector<const proto::users::AddressBookContact*>& contacts) {
+  Lock lock(&mutex_);
+  for (const proto::users::AddressBookContact* contact : contacts) {
+    UpdateEntry(proto::autocomplete::ADDRESS_BOOK_CONTACT, contact->id(),
+                contact->name(), false, contact->affinity());
+  }
+}
+
+void Autocomplete::AddFolder(const Folder& folder) {
+  using proto::folders::FolderEnum;
+  const bool is_personal = folder.folder_class() == FolderEnum::PERSONAL;
+  if (!is_personal && folder.folder_class() != FolderEnum::STANDARD &&
+      folder.folder_class() != FolderEnum::TRASH) {
+    return;
+  }
+  Lock lock(&mutex_);
+  SetId(&folder_slug_ids_, folder.url_slug(), folder.id());
+  SetId(&secret_path_ids_, folder.link_settings().secret_path(), folder.id());
+  const bool deleted = folder.deleted() || folder.inaccessible();
+  const bool is_unnamed = is_personal && folder.title().empty();
+  UpdateEntry(proto::autocomplete::FOLDER, folder.id(),
+              is_unnamed ? "Private" : folder.title(), deleted, 0);
+
+  std::set<std::string>* root = folder_roots_[folder.id()];
+  if (folder.has_full_path()) {
+    const std::string& path = folder.full_path();
+    root = &folder_ids_by_root_[path.substr(0, path.find(','))];
+  }
+  SetFolderRoot(folder.id(), deleted ? nullptr : root);
+}
+
+void Autocomplete::SetFolderRoot(const std::string& id,
+                                 std::set<std::string>* root) {
+  std::set<std::string>*& held = folder_roots_[id];
+  if (held == root) return;
+  if (held != nullptr) held->erase(id);
+  if (root != nullptr) root->insert(id);
+  held = root;
+}
+
+void Autocomplete::AddWorkgroup(const Workgroup& workgroup) {
+  Lock lock(&mutex_);
+  const uint32_t entry = UpdateEntry(
+      proto::autocomplete::WORKGROUP, workgroup.id(), workgroup.name(),
+      workgroup.deleted() || workgroup.disabled(), 0);
+  index_->objects()[entry].is_foreign_workgroup =
+      !workgroup.has_member_level() || workgroup.member_level() < 0;
+}
+
+void Autocomplete::AddElementConfig(const ElementConfig& config) {
+  Lock lock(&mutex_);
+  UpdateEntry(proto::autocomplete::ELEMENT, config.id(), config.name(),
+              config.deleted() || config.disabled(), 0);
+}
+
+}  // namespace syncer

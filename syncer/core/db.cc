@@ -1,0 +1,146 @@
+#include "syncer/core/db.h"
+
+#include <leveldb/env.h>
+
+#include "syncer/core/log.h"
+
+namespace syncer::db {
+namespace {
+
+using leveldb::Slice;
+using leveldb::Status;
+
+// Every key of the store as it is now, from the first one. The blocks read are
+// not kept in memory.
+std::unique_ptr<leveldb::Iterator> AllKeys(const DB* db) {
+  leveldb::ReadOptions options;
+  options.fill_cache = false;
+  std::unique_ptr<leveldb::Iterator> all(db->leveldb()->NewIterator(options));
+  all->SeekToFirst();
+  return all;
+}
+
+}  // namespace
+
+void Options::set_bloom_filter_bits_per_key(int bits) {
+  filter_policy_.reset(leveldb::NewBloomFilterPolicy(bits));
+  options_.filter_policy = filter_policy_.get();
+}
+
+Status DB::Open(const Options& options, const std::string& path,
+                std::unique_ptr<DB>* db, int kind) {
+  db->reset();
+  if (kind == ROCKSDB) return Status::NotSupported("RocksDB not supported");
+  if (kind != LEVELDB) return Status::NotSupported("Unknown DB type");
+  leveldb::DB* opened = nullptr;
+  const Status status = leveldb::DB::Open(options.leveldb(), path, &opened);
+  if (status.ok()) {
+    *db = std::make_unique<DB>(std::unique_ptr<leveldb::DB>(opened));
+  }
+  return status;
+}
+
+Status DB::Get(const Slice& key, std::string* value,
+               const leveldb::ReadOptions& options) const {
+  return leveldb_ ? leveldb_->Get(options, key, value) : Status::OK();
+}
+
+Status DB::Put(const Slice& key, const Slice& value) {
+  return leveldb_ ? leveldb_->Put({}, key, value) : Status::OK();
+}
+
+Status DB::Write(leveldb::WriteBatch* batch) {
+  return leveldb_ ? leveldb_->Write({}, batch) : Status::OK();
+}
+
+Status DB::Clear() {
+  const auto all = AllKeys(this);
+  for (; all->Valid(); all->Next()) {
+    const Status status = leveldb_->Delete({}, all->key());
+    if (!status.ok()) return status;
+  }
+  return all->status();
+}
+
+Snapshot::Snapshot(const DB* db)
+    : leveldb_(db->leveldb()),
+      snapshot_(leveldb_ ? leveldb_->GetSnapshot() : nullptr) {}
+
+Snapshot::~Snapshot() {
+  if (leveldb_) leveldb_->ReleaseSnapshot(snapshot_);
+}
+
+leveldb::ReadOptions Snapshot::read_options(bool fill_cache) const {
+  leveldb::ReadOptions options;
+  options.snapshot = snapshot_;
+  options.fill_cache = fill_cache;
+  return options;
+}
+
+// An iterator keeps to the state in which it was made, also when the snapshot
+// is gone.
+Scan::Scan(const DB* db, const Snapshot& snapshot, std::string prefix,
+           bool fill_cache)
+    : prefix_(std::move(prefix)),
+      iterator_(db->leveldb() ? db->leveldb()->NewIterator(
+                                    snapshot.read_options(fill_cache))
+                              : leveldb::NewEmptyIterator()) {
+  iterator_->Seek(prefix_);
+}
+
+Scan::Scan(const DB* db, std::string prefix, bool fill_cache)
+    : Scan(db, Snapshot(db), std::move(prefix), fill_cache) {}
+
+Scan::~Scan() {
+  if (!iterator_->status().ok()) {
+    LOG(ERROR) << "Not all of " << prefix_
+               << " could be read: " << iterator_->status().ToString();
+  }
+}
+
+bool Scan::Valid() const {
+  return iterator_->Valid() && iterator_->key().starts_with(prefix_);
+}
+
+void Scan::Next() { iterator_->Next(); }
+
+Slice Scan::rest() const {
+  Slice rest = key();
+  rest.remove_prefix(prefix_.size());
+  return rest;
+}
+
+Status TransferDB(DB* destination, const DB* source) {
+  const Status cleared = destination->Clear();
+  if (!cleared.ok()) return cleared;
+  leveldb::WriteBatch batch;
+  const auto all = AllKeys(source);
+  for (; all->Valid(); all->Next()) {
+    if (batch.ApproximateSize() > destination->max_batch_size()) {
+      const Status written = destination->Write(&batch);
+      if (!written.ok()) return written;
+      batch.Clear();
+    }
+    batch.Put(all->key(), all->value());
+  }
+  const Status written = destination->Write(&batch);
+  return written.ok() ? all->status() : written;
+}
+
+Status RepairDB(const std::string& path, const Options& options) {
+  // The library would repair a store in use, and what its user writes after
+  // that would be lost.
+  leveldb::Env* const env = options.leveldb().env;
+  leveldb::FileLock* lock = nullptr;
+  Status status = env->LockFile(path + "/LOCK", &lock);
+  if (!status.ok()) return status;
+  status = leveldb::RepairDB(path, options.leveldb());
+  env->UnlockFile(lock);
+  return status;
+}
+
+Status DestroyDB(const std::string& path, const Options& options) {
+  return leveldb::DestroyDB(path, options.leveldb());
+}
+
+}  // namespace syncer::db

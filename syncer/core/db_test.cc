@@ -1,0 +1,147 @@
+#include "syncer/core/db.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <map>
+
+#include "testing/log_lines.h"
+
+namespace syncer::db {
+namespace {
+
+using leveldb::Status;
+using Entries = std::map<std::string, std::string>;
+
+class DBTest : public testing::Test {
+ protected:
+  DBTest() {
+    std::string folder = testing::TempDir() + "/db_XXXXXX";
+    mkdtemp(folder.data());
+    folder_ = folder;
+    options_.set_create_if_missing(true);
+    options_.set_bloom_filter_bits_per_key(10);
+  }
+  ~DBTest() override { std::filesystem::remove_all(folder_); }
+
+  std::string path(const std::string& name) const { return folder_ / name; }
+
+  std::unique_ptr<DB> Open(const std::string& name) const {
+    std::unique_ptr<DB> db;
+    EXPECT_TRUE(DB::Open(options_, path(name), &db).ok());
+    return db;
+  }
+
+  static Entries Read(const DB& db, const std::string& prefix = "") {
+    Entries entries;
+    for (Scan scan(&db, prefix); scan.Valid(); scan.Next()) {
+      entries[scan.rest().ToString()] = scan.value().ToString();
+    }
+    return entries;
+  }
+
+  // Fills a store with `count` keys and writes them to table files.
+  static void Fill(DB* db, int count) {
+    for (int i = 0; i < count; ++i) {
+      ASSERT_TRUE(db->Put(std::to_string(i), std::string(1000, 'v')).ok());
+    }
+    db->leveldb()->CompactRange(nullptr, nullptr);
+  }
+
+  std::filesystem::path folder_;
+  Options options_;
+};
+
+TEST_F(DBTest, RefusesWhatItCannotOpen) {
+  Options existing;
+  std::unique_ptr<DB> db = Open("a");
+  EXPECT_FALSE(DB::Open(existing, path("none"), &db).ok());
+  EXPECT_EQ(db, nullptr);
+  EXPECT_EQ(DB::Open(existing, path("a"), &db, ROCKSDB).ToString(),
+            "Not implemented: RocksDB not supported");
+  EXPECT_EQ(DB::Open(existing, path("a"), &db, 7).ToString(),
+            "Not implemented: Unknown DB type");
+  EXPECT_TRUE(DB::Open(existing, path("a"), &db).ok());
+}
+
+TEST_F(DBTest, ScansKeysOfAPrefixInOneState) {
+  const std::unique_ptr<DB> db = Open("a");
+  for (const char* key : {"a", "b/", "b/1", "b/2", "b0", "c"}) {
+    db->Put(key, key);
+  }
+  const Snapshot snapshot(db.get());
+  Scan scan(db.get(), "b/");
+  leveldb::WriteBatch batch;
+  batch.Delete("b/1");
+  batch.Put("b/3", "new");
+  EXPECT_TRUE(db->Write(&batch).ok());
+  std::string seen;
+  for (; scan.Valid(); scan.Next()) seen += scan.rest().ToString() + ",";
+  EXPECT_EQ(seen, ",1,2,");
+  EXPECT_TRUE(Scan(db.get(), snapshot, "b/1").Valid());
+  EXPECT_EQ(Read(*db, "b/"), (Entries{{"", "b/"}, {"2", "b/2"}, {"3", "new"}}));
+}
+
+TEST_F(DBTest, TransferMakesAnExactCopy) {
+  const std::unique_ptr<DB> source = Open("a");
+  const std::unique_ptr<DB> destination = Open("b");
+  Fill(source.get(), 50);
+  destination->Put("old", "1");
+  destination->set_max_batch_size(5000);
+  EXPECT_TRUE(TransferDB(destination.get(), source.get()).ok());
+  EXPECT_EQ(Read(*destination), Read(*source));
+  EXPECT_EQ(Read(*destination).size(), 50u);
+  EXPECT_TRUE(destination->Clear().ok());
+  EXPECT_TRUE(Read(*destination).empty());
+}
+
+TEST_F(DBTest, DamageIsReported) {
+  Fill(Open("a").get(), 1000);
+  for (const auto& file : std::filesystem::directory_iterator(path("a"))) {
+    if (file.path().extension() != ".ldb") continue;
+    std::fstream table(file.path(),
+                       std::ios::in | std::ios::out | std::ios::binary);
+    table.seekp(file.file_size() / 2);
+    table << std::string(file.file_size() / 4, '\xff');
+  }
+  const std::unique_ptr<DB> damaged = Open("a");
+  LogLines log;
+  EXPECT_LT(Read(*damaged).size(), 1000u);
+  ASSERT_EQ(log.errors().size(), 1u);
+  EXPECT_TRUE(log.errors()[0].starts_with("Not all of "));
+  // A copy that lacks something is no copy.
+  EXPECT_FALSE(TransferDB(Open("b").get(), damaged.get()).ok());
+}
+
+TEST_F(DBTest, RepairLeavesAStoreInUseAlone) {
+  std::unique_ptr<DB> db = Open("a");
+  std::unique_ptr<DB> second;
+  Fill(db.get(), 100);
+  EXPECT_FALSE(DB::Open(options_, path("a"), &second).ok());
+  EXPECT_FALSE(RepairDB(path("a"), options_).ok());
+  db->Put("later", "1");
+  db->leveldb()->CompactRange(nullptr, nullptr);
+  db.reset();
+  EXPECT_EQ(Read(*Open("a")).size(), 101u);
+
+  EXPECT_TRUE(RepairDB(path("a"), options_).ok());
+  EXPECT_EQ(Read(*Open("a")).size(), 101u);
+  EXPECT_TRUE(DestroyDB(path("a"), options_).ok());
+  EXPECT_TRUE(Read(*Open("a")).empty());
+}
+
+TEST_F(DBTest, WithoutAStoreWritesSucceedAndNothingIsRead) {
+  DB none(nullptr);
+  leveldb::WriteBatch batch;
+  std::string value = "kept";
+  EXPECT_TRUE(none.Put("a", "1").ok());
+  EXPECT_TRUE(none.Write(&batch).ok());
+  EXPECT_TRUE(none.Get("a", &value).ok());
+  EXPECT_EQ(value, "kept");
+  EXPECT_TRUE(Read(none).empty());
+}
+
+}  // namespace
+}  // namespace syncer::db

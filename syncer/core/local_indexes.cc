@@ -1,0 +1,311 @@
+#include "syncer/core/local_indexes.h"
+
+#include <algorithm>
+
+#include "syncer.pb.h"
+#include "syncer/core/autocomplete/autocomplete.h"
+#include "syncer/core/changes.h"
+#include "syncer/core/clock.h"
+#include "syncer/core/index.h"
+#include "syncer/core/score.h"
+#include "syncer/core/storage/storage.h"
+
+namespace syncer {
+namespace {
+
+constexpr char kUnreadSignals[] = "Signal/unread";
+constexpr int64_t kRecentUsec = 24 * 3600 * int64_t{1000000};
+
+// What a map holds under a key. False, and the value is left as it was, when
+// that is nothing.
+bool Find(const std::map<std::string, std::string>& map, const std::string& key,
+          std::string* value) {
+  const auto entry = map.find(key);
+  if (entry == map.end()) return false;
+  *value = entry->second;
+  return true;
+}
+
+// A list of the ids, which come with their affinities, highest first.
+LocalIndexes::IdList SortByAffinity(
+    std::vector<std::pair<double, std::string>> contacts) {
+  std::stable_sort(contacts.begin(), contacts.end(),
+                   [](const auto& contact, const auto& other) {
+                     return CompareScores(contact.first, other.first) < 0;
+                   });
+  auto ids = std::make_shared<std::vector<std::string>>();
+  for (auto& [affinity, id] : contacts) ids->push_back(std::move(id));
+  return ids;
+}
+
+}  // namespace
+
+LocalIndexes::LocalIndexes(const std::string& user_id,
+                           const proto::rollouts::RolloutState& rollout_state)
+    : user_id_(user_id),
+      autocomplete_(std::make_unique<Autocomplete>(rollout_state, user_id)) {}
+LocalIndexes::~LocalIndexes() = default;
+
+bool LocalIndexes::ReadIndex(const std::string& name,
+                             std::vector<std::string>* ids) {
+  IdList list;
+  {
+    Lock lock(&mutex_);
+    const auto index = indexes_.find(name);
+    if (index == indexes_.end()) return false;
+    if (!index->second) index->second = SortUnreadSignals();
+    list = index->second;
+  }
+  *ids = *list;
+  return true;
+}
+
+bool LocalIndexes::Read(
+    const std::string& name,
+    std::vector<std::pair<std::string, std::string>>* entries) {
+  if (name != kUnreadSignals) return false;
+  Lock lock(&mutex_);
+  std::vector<std::string> ids;
+  if (!ReadIndex(name, &ids)) return false;
+  entries->clear();
+  for (const std::string& id : ids) {
+    entries->emplace_back(id, EncodeOrderedInt64(unread_signals_.at(id), true));
+  }
+  return true;
+}
+
+void LocalIndexes::SetIndex(const std::string& name, Changes* changes,
+                            IdList ids) {
+  Lock lock(&mutex_);
+  IdList& held = indexes_[name];
+  if (held && *held == *ids) return;
+  if (changes) changes->MarkIndexChanged(name);
+  held = std::move(ids);
+}
+
+uint32_t LocalIndexes::SignalsNumUnseen() {
+  Lock lock(&mutex_);
+  return unseen_signals_.size() - badge_seen_signal_ids_.size();
+}
+
+int64_t LocalIndexes::seen_signals_usec() {
+  Lock lock(&mutex_);
+  return seen_signals_usec_;
+}
+
+int64_t LocalIndexes::read_signals_usec() {
+  Lock lock(&mutex_);
+  return read_signals_usec_;
+}
+
+void LocalIndexes::UpdateUnseenSignals(const Payload& payload,
+                                       int64_t seen_usec) {
+  Lock lock(&mutex_);
+  if (seen_usec > 0) {
+    seen_signals_usec_ = seen_usec;
+    std::erase_if(unseen_signals_, [this](const auto& signal) {
+      if (signal.second > seen_signals_usec_) return false;
+      badge_seen_signal_ids_.erase(signal.first);
+      return true;
+    });
+  }
+  for (const Signal& signal : payload.signals()) {
+    if (signal.deleted() || signal.unseen_usec() <= seen_signals_usec_) {
+      unseen_signals_.erase(signal.id());
+      badge_seen_signal_ids_.erase(signal.id());
+      continue;
+    }
+    unseen_signals_[signal.id()] = signal.unseen_usec();
+    if (signal.badge_usec() != 0 && signal.badge_usec() <= seen_signals_usec_) {
+      badge_seen_signal_ids_.insert(signal.id());
+    }
+  }
+}
+
+void LocalIndexes::UpdateUnreadSignals(const Payload& payload,
+                                       int64_t read_usec) {
+  Lock lock(&mutex_);
+  read_signals_usec_ = read_usec;
+  for (const Signal& signal : payload.signals()) {
+    if (!signal.deleted() && signal.unread_usec() > read_usec) {
+      unread_signals_.emplace(signal.id(), signal.display_usec());
+    }
+  }
+  PublishUnreadSignals(nullptr);
+}
+
+void LocalIndexes::UpdateUnreadSignal(const Signal& signal, int64_t read_usec,
+                                      Changes* changes) {
+  Lock lock(&mutex_);
+  const bool unread = !signal.deleted() && signal.unread_usec() > read_usec;
+  const bool changed =
+      unread
+          ? unread_signals_.emplace(signal.id(), signal.display_usec()).second
+          : unread_signals_.erase(signal.id()) != 0;
+  if (changed) PublishUnreadSignals(changes);
+}
+
+void LocalIndexes::MarkSignalsRead(int64_t read_usec, Changes* changes) {
+  Lock lock(&mutex_);
+  read_signals_usec_ = read_usec;
+  unread_signals_.clear();
+  PublishUnreadSignals(changes);
+}
+
+void LocalIndexes::PublishUnreadSignals(Changes* changes) {
+  indexes_[kUnreadSignals] = nullptr;
+  if (changes) changes->MarkIndexChanged(kUnreadSignals);
+}
+
+LocalIndexes::IdList LocalIndexes::SortUnreadSignals() const {
+  auto ids = std::make_shared<std::vector<std::string>>();
+  for (const auto& [id, usec] : unread_signals_) ids->push_back(id);
+  std::stable_sort(ids->begin(), ids->end(),
+                   [this](const std::string& id, const std::string& other) {
+                     return unread_signals_.at(id) > unread_signals_.at(other);
+                   });
+  return ids;
+}
+
+bool LocalIndexes::IsThreadUnread(const Thread& thread,
+                                  const ThreadMember& member) {
+  if (!thread.inbox_record().has_max_inbox_visible_message_sequence()) {
+    return thread.unread_count() != 0;
+  }
+  int64_t seen = thread.seen_message_sequence();
+  if (!member.id().empty()) {
+    seen = std::max(seen, member.seen_message_sequence());
+  }
+  return seen < thread.inbox_record().max_inbox_visible_message_sequence();
+}
+
+bool LocalIndexes::IsThreadHidden(const Thread& thread) {
+  if (!thread.has_inbox_position() || thread.deleted() || thread.is_guest()) {
+    return true;
+  }
+  return (thread.has_notification_level() &&
+          thread.notification_level() ==
+              proto::users::NotificationLevel::HIDDEN) ||
+         !thread.notification_settings().show_in_inbox();
+}
+
+void LocalIndexes::UpdateUnreadChats(const Thread& thread,
+                                     const ThreadMember& member) {
+  const bool chat =
+      thread.thread_class() == proto::threads::ThreadEnum::TWO_PERSON_CHAT ||
+      thread.thread_class() == proto::threads::ThreadEnum::GROUP_CHAT;
+  Lock lock(&mutex_);
+  if (chat && IsThreadUnread(thread, member) && !IsThreadHidden(thread)) {
+    unread_chat_ids_.insert(thread.id());
+  } else {
+    unread_chat_ids_.erase(thread.id());
+  }
+}
+
+size_t LocalIndexes::NumUnreadChats() {
+  Lock lock(&mutex_);
+  return unread_chat_ids_.size();
+}
+
+void LocalIndexes::UpdateContact(const Contact& contact) {
+  Lock lock(&mutex_);
+  if (contact.deleted()) {
+    contacts_.erase(contact.id());
+    return;
+  }
+  contacts_[contact.id()] = {
+      .user_id = contact.user_id(),
+      .affinity = contact.affinity(),
+      .last_direct_message_usec = contact.last_direct_message_usec(),
+      .site_invite_candidate = contact.site_invite_candidate(),
+      .active = !contact.disabled() && !contact.robot()};
+}
+
+void LocalIndexes::UpdateContactRecentAndSiteInvite(Changes* changes) {
+  Lock lock(&mutex_);
+  const int64_t recent_usec = timestamp() - kRecentUsec;
+  auto recent = std::make_shared<std::vector<std::string>>();
+  auto site_invite = std::make_shared<std::vector<std::string>>();
+  for (const auto& [id, contact] : contacts_) {
+    if (contact.last_direct_message_usec >= recent_usec) recent->push_back(id);
+    if (contact.site_invite_candidate) site_invite->push_back(id);
+  }
+  SetIndex("Contact/recent", changes, recent);
+  SetIndex("Contact/siteInvite", changes, site_invite);
+}
+
+void LocalIndexes::UpdateContactSiteAndSharing(Storage* storage,
+                                               Changes* changes) {
+  Lock lock(&mutex_);
+  const auto user = storage->Read<User>(user_id_);
+  if (!user || user->company_data().id().empty()) return;
+  std::vector<std::pair<double, std::string>> site;
+  std::vector<std::pair<double, std::string>> sharing;
+  for (const auto& [id, contact] : contacts_) {
+    if (!contact.active) continue;
+    const bool colleague =
+        IsCompanyMember(contact.user_id, user->company_data().id());
+    if (colleague) site.emplace_back(contact.affinity, id);
+    if (colleague || contact.affinity > 0) {
+      sharing.emplace_back(contact.affinity, id);
+    }
+  }
+  SetIndex("Contact/site", changes, SortByAffinity(std::move(site)));
+  SetIndex("Contact/sharing", changes, SortByAffinity(std::move(sharing)));
+}
+
+void LocalIndexes::UpdateCompanyMemberIndex(const CompanyMember& member) {
+  Lock lock(&mutex_);
+  if (member.deleted() || member.level() < 0) {
+    company_members_.erase({member.user_id(), member.company_id()});
+  } else {
+    company_members_.emplace(member.user_id(), member.company_id());
+  }
+}
+
+bool LocalIndexes::IsCompanyMember(const std::string& user_id,
+                                   const std::string& company_id) {
+  Lock lock(&mutex_);
+  return company_members_.contains({user_id, company_id});
+}
+
+void LocalIndexes::UpdateWorkgroupMemberIndex(const WorkgroupMember& member) {
+  Lock lock(&mutex_);
+  if (member.deleted() || member.level() < 0) {
+    workgroup_member_ids_.erase(member.user_id());
+  } else {
+    workgroup_member_ids_[member.user_id()] = member.id();
+  }
+}
+
+bool LocalIndexes::GetWorkgroupMemberId(const std::string& user_id,
+                                        std::string* member_id) {
+  Lock lock(&mutex_);
+  return Find(workgroup_member_ids_, user_id, member_id);
+}
+
+void LocalIndexes::SetThreadIdForDocId(const std::string& document_id,
+                                       const std::string& thread_id) {
+  Lock lock(&mutex_);
+  thread_ids_by_document_[document_id] = thread_id;
+}
+
+bool LocalIndexes::GetThreadIdForDocId(const std::string& document_id,
+                                       std::string* thread_id) {
+  Lock lock(&mutex_);
+  return Find(thread_ids_by_document_, document_id, thread_id);
+}
+
+void LocalIndexes::SetTempId(const std::string& temp_id,
+                             const std::string& object_id) {
+  Lock lock(&mutex_);
+  temp_ids_[object_id] = temp_id;
+}
+
+bool LocalIndexes::GetTempId(const std::string& object_id,
+                             std::string* temp_id) {
+  Lock lock(&mutex_);
+  return Find(temp_ids_, object_id, temp_id);
+}
+
+}  // namespace syncer

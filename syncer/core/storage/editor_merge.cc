@@ -1,0 +1,327 @@
+// Merging the sections that the editor changed. The editor sends of each
+// section its id, the sequence that it had when the edit began, and the changed
+// fields:
+//
+//   stored   {id, sequence: 7, content: "a", style: 2}
+//   edit     {id, sequence: 7, content: "b"}
+//   merged   {id, sequence: 7, content: "b", style: 2, dirty: [content]}
+
+#include <google/protobuf/message.h>
+
+#include <deque>
+
+#include "rollouts.pb.h"
+#include "syncer.pb.h"
+#include "syncer/core/clock.h"
+#include "syncer/core/id.h"
+#include "syncer/core/log.h"
+#include "syncer/core/section_types.h"
+#include "syncer/core/storage/cells.h"
+#include "syncer/core/storage/keys.h"
+#include "syncer/core/storage/position_path.h"
+#include "syncer/core/storage/records.h"
+#include "syncer/core/storage/storage.h"
+#include "syncer/core/storage/write_state.h"
+
+namespace syncer {
+namespace {
+
+using google::protobuf::FieldDescriptor;
+
+constexpr int64_t kUsecPerDay = 86'400'000'000;
+constexpr size_t kLeastIdSize = 11;
+
+// The fields that an edit changes.
+std::vector<const FieldDescriptor*> EditedFields(const Section& edit) {
+  std::vector<const FieldDescriptor*> fields;
+  edit.GetReflection()->ListFields(edit, &fields);
+  std::erase_if(fields, [](const FieldDescriptor* field) {
+    switch (field->number()) {
+      case Section::kIdFieldNumber:
+      case Section::kSequenceFieldNumber:
+      case Section::kLocalSequenceFieldNumber:
+      case Section::kDirtyFieldNumber:
+      case Section::kPendingFieldNumber:
+        return true;
+      default:
+        return false;
+    }
+  });
+  return fields;
+}
+
+// The server merges an edit with what others did since the sequence that the
+// edit began with, so that one is kept, even when it is lower than the stored
+// one. After an earlier edit the stored one has it already.
+void ReconcileSequence(const Section& local, Section* edit) {
+  if (local.sequence() <= 0) return;
+  if (edit->sequence() == local.sequence()) {
+    edit->clear_sequence();
+  } else if (edit->sequence() > local.sequence()) {
+    LOG(ERROR) << "SERIOUS ERROR: Input section has a _greater_ sequence "
+                  "number than the local DB. This should not be possible. id="
+               << edit->id() << " local=" << local.sequence()
+               << " input=" << edit->sequence();
+  } else if (!local.has_merged_state()) {
+    LOG(ERROR) << "BUG: Sequence number skip-ahead race condition when saving "
+                  "section, but local section has source "
+               << Source::Type_Name(local.source())
+               << " and is missing merged_state(). This will result in "
+                  "duplicated data.";
+  } else if (local.merged_state() == MergedState::NETWORK) {
+    LOG(INFO) << "Three-way merge failed, and client is editing an earlier "
+                 "version of the section. Data will be duplicated in some "
+                 "cases. id="
+              << edit->id() << " local=" << local.sequence()
+              << " input=" << edit->sequence();
+  } else {
+    edit->clear_sequence();
+  }
+}
+
+// Merges an edit into the local copy, which is empty for a new section. Answers
+// whether there was something to merge.
+bool MergeEditorSections(Section edit, Section* stored) {
+  Section& local = *stored;
+  const bool exists = local.has_id();
+  const auto fields = EditedFields(edit);
+  if (fields.empty()) return false;
+  ReconcileSequence(local, &edit);
+  edit.clear_dirty();
+  edit.clear_pending();
+  for (const FieldDescriptor* field : fields) {
+    MarkDirty(&local, field->number());
+    // A message is replaced, not merged.
+    if (field->cpp_type() == FieldDescriptor::CPPTYPE_MESSAGE) {
+      local.GetReflection()->ClearField(&local, field);
+    }
+  }
+  if (exists) edit.clear_id();
+  local.MergeFrom(edit);
+  local.set_merged_state(MergedState::LOCAL);
+  const int64_t now = timestamp();
+  if (!exists) {
+    local.clear_sequence();
+    local.set_created_usec(now);
+  }
+  local.set_updated_usec(now);
+  CHECK(local.dirty_size() > 0);
+  CHECK(local.id().size() >= 11);
+  return true;
+}
+
+// What the editor may send for a new section or cell, and for a stored one.
+bool CanMerge(const Section& edit, const Section& stored) {
+  const std::string& id = stored.has_id() ? stored.id() : edit.id();
+  const bool can_merge = id.size() >= kLeastIdSize &&
+                         (stored.has_id() || !EditedFields(edit).empty());
+  if (!can_merge) {
+    LOG(ERROR) << "The editor sent the section '" << id
+               << "' without anything in it or with a malformed ID";
+  }
+  return can_merge;
+}
+
+// A document's sections while one update of the editor is merged into them.
+class EditedDocument {
+ public:
+  EditedDocument(const Storage* storage, std::string thread_id,
+                 std::string document_id)
+      : storage_(storage),
+        thread_id_(std::move(thread_id)),
+        document_id_(std::move(document_id)) {}
+
+  void Merge(const Section& edit);
+
+  // Brings the paths of the merged sections up to date, and those of all others
+  // in the containers that an edit touched. Only these need the ids of all
+  // sections.
+  void UpdatePositionPaths(
+      const std::function<std::vector<std::string>()>& section_ids);
+
+  // The sections to write.
+  const std::vector<AnyRecord*>& changed() const { return changed_; }
+
+ private:
+  // The stored or already merged section, or null.
+  Section* Find(const std::string& id);
+  Section* Add(const std::string& id, Section section);
+  void AddChanged(Section* section);
+
+  void LoadParents(const Section* section);
+  bool IsListed(const Section& section) const;
+
+  const Storage* const storage_;
+  const std::string thread_id_;
+  const std::string document_id_;
+  std::deque<Section> loaded_;
+  std::map<std::string, Section*> sections_;  // by the ids that they have now
+  std::vector<AnyRecord*> changed_;
+  std::set<const Section*> changed_set_;
+  std::set<std::string> touched_container_ids_;
+};
+
+void EditedDocument::Merge(const Section& edit) {
+  if (ID::Type(edit.id()) != proto::id::SECTION) {
+    LOG(ERROR) << "The editor sent a section with the ID '" << edit.id() << "'";
+    return;
+  }
+  Section* section = Find(edit.id());
+  if (!CanMerge(edit, section ? *section : Section::default_instance())) return;
+  const bool exists = section != nullptr;
+  if (!exists) section = Add(edit.id(), Section());
+  const bool is_container = CONTAINER_SECTION_TYPES_.contains(section->type());
+  if (!MergeEditorSections(edit, section)) return;
+  if (!exists) {
+    section->set_thread_id(thread_id_);
+    section->set_document_id(document_id_);
+  } else if (is_container) {
+    touched_container_ids_.insert(edit.parents().ids().empty()
+                                      ? section->id()
+                                      : edit.parents().container_id());
+  }
+  AddChanged(section);
+}
+
+void EditedDocument::UpdatePositionPaths(
+    const std::function<std::vector<std::string>()>& section_ids) {
+  std::vector<std::string> all_ids;
+  if (!touched_container_ids_.empty()) all_ids = section_ids();
+  for (const std::string& id : all_ids) {
+    if (Find(id) == nullptr) LOG(ERROR) << "Cannot read section " << id;
+  }
+  for (auto* message : changed_) {
+    auto* section = static_cast<Section*>(message);
+    LoadParents(section);
+    section->set_position_path(ComputePositionPath(section, sections_));
+    MarkDirty(section, Section::kPositionPathFieldNumber);
+  }
+  for (const std::string& id : all_ids) {
+    Section* section = Find(id);
+    if (section == nullptr || changed_set_.contains(section) ||
+        section->parents().ids().empty() ||
+        !touched_container_ids_.contains(section->parents().container_id())) {
+      continue;
+    }
+    Section edit;
+    edit.set_sequence(section->sequence());
+    edit.set_position_path(ComputePositionPath(section, sections_));
+    MergeEditorSections(edit, section);
+    AddChanged(section);
+  }
+}
+
+Section* EditedDocument::Find(const std::string& id) {
+  const auto found = sections_.find(id);
+  if (found != sections_.end()) return found->second;
+  auto stored = storage_->Read<Section>(id);
+  if (!stored) return nullptr;
+  // It may have been found by the id that replaced this one.
+  const std::string stored_id = stored->id();
+  const auto known = sections_.find(stored_id);
+  return known != sections_.end() ? known->second
+                                  : Add(stored_id, std::move(*stored));
+}
+
+Section* EditedDocument::Add(const std::string& id, Section section) {
+  return sections_[id] = &loaded_.emplace_back(std::move(section));
+}
+
+void EditedDocument::AddChanged(Section* section) {
+  if (changed_set_.insert(section).second) changed_.push_back(section);
+}
+
+// Reads the sections that a path is made of, as far as the document lists them.
+void EditedDocument::LoadParents(const Section* section) {
+  std::set<const Section*> passed;
+  while (section != nullptr && passed.insert(section).second) {
+    for (const std::string& id : section->parents().ids()) {
+      if (sections_.contains(id)) continue;
+      auto parent = storage_->Read<Section>(id, /*follow=*/false);
+      if (parent && IsListed(*parent)) Add(id, std::move(*parent));
+    }
+    const auto& parent_ids = section->parents().ids();
+    const auto first =
+        parent_ids.empty() ? sections_.end() : sections_.find(parent_ids[0]);
+    section = first == sections_.end() ? nullptr : first->second;
+  }
+}
+
+// A deleted highlight stays in its document.
+bool EditedDocument::IsListed(const Section& section) const {
+  using proto::section::Section_Class;
+  using proto::section::Section_Type;
+  return section.document_id() == document_id_ &&
+         (!section.deleted() ||
+          (section.section_class() ==
+               Section_Class::Section_Class_CONTROL_CLASS &&
+           section.type() ==
+               Section_Type::Section_Type_CONTROL_HIGHLIGHT_TYPE));
+}
+
+}  // namespace
+
+bool Storage::UpdateFromEditor(
+    const std::string& thread_id, const std::string& document_id,
+    const DocumentData& data, Changes* changes,
+    const std::function<std::vector<std::string>()>& section_ids,
+    const proto::rollouts::RolloutState& rollout_state) {
+  WriteState write(this, changes);
+  // The editor may still know what was saved meanwhile by its temporary ids.
+  FormerIds former_ids;
+  const auto current_id = [&](const std::string& id) {
+    std::string new_id;
+    if (ID::IsTempId(id) && db_->Get(TempIdKey(id), &new_id).ok()) {
+      former_ids[new_id] = id;
+      return new_id;
+    }
+    return id;
+  };
+  EditedDocument document(this, current_id(thread_id), current_id(document_id));
+  std::map<std::string, CellRow> rows;
+  for (const Section& edit : data.sections()) {
+    if (ID::Type(edit.id()) != proto::id::CELL_SECTION) {
+      document.Merge(edit);
+      continue;
+    }
+    const std::string row_id = current_id(RowIdOf(edit));
+    const std::string col_id = current_id(ColIdOf(edit));
+    if (row_id.empty() || col_id.empty()) {
+      LOG(ERROR) << "The editor sent the cell '" << edit.id()
+                 << "' without a row or a column";
+      continue;
+    }
+    rows[row_id].cells[col_id].push_back(&edit);
+  }
+  if (rollout_state.syncer_position_path_update()) {
+    document.UpdatePositionPaths(section_ids);
+  }
+
+  std::vector<CellChunk> chunks;
+  for (auto& [row_id, row] : rows) {
+    row.thread_id = current_id(thread_id);
+    row.document_id = current_id(document_id);
+    row.row_id = row_id;
+    auto chunk = UpdateCellChunk(
+        *this, row, former_ids,
+        [](const Section& edit, Section* stored) {
+          return CanMerge(edit, *stored) && MergeEditorSections(edit, stored);
+        },
+        write.batch());
+    if (chunk) chunks.push_back(std::move(*chunk));
+  }
+
+  std::vector<Message*> records = document.changed();
+  if (records.empty() && chunks.empty()) return true;
+  // An edited personal document comes up in the inbox, once a day.
+  auto thread = Read<Thread>(thread_id);
+  if (thread && thread->personal() &&
+      thread->inbox_position() < timestamp() - kUsecPerDay) {
+    thread->set_inbox_position(timestamp());
+    thread->add_dirty(Thread::kInboxPositionFieldNumber);
+    records.push_back(&*thread);
+  }
+  return WriteLocalObjects(records, chunks, &write);
+}
+
+}  // namespace syncer

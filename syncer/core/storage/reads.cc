@@ -1,0 +1,179 @@
+#include "id.pb.h"
+#include "syncer.pb.h"
+#include "syncer/core/id.h"
+#include "syncer/core/log.h"
+#include "syncer/core/storage/cells.h"
+#include "syncer/core/storage/keys.h"
+#include "syncer/core/storage/records.h"
+#include "syncer/core/storage/storage.h"
+#include "syncer/core/types/type.h"
+
+namespace syncer {
+namespace {
+
+using leveldb::Slice;
+
+// Calls back for every record of the type, which the callback may change.
+void ForEachOfType(const db::DB* db, proto::id::Type id_type,
+                   const std::function<void(const std::string& id,
+                                            AnyRecord* record)>& callback) {
+  if (id_type == proto::id::CELL_SECTION) {
+    LOG(WARN) << "Not implemented for cell sections";
+    return;
+  }
+  const Type& type = Type::Get(id_type);
+  const auto record = type.New();
+  if (!record) return;
+  for (db::Scan scan(db, ObjectKey(id_type, ""), /*fill_cache=*/false);
+       scan.Valid(); scan.Next()) {
+    ParseValue(scan.value(), record.get());
+    // The two types of describe views share their keys' beginning, and a view's
+    // key does not tell its id.
+    const std::string id = type.id(*record);
+    if (ID::Type(id) == id_type) callback(id, record.get());
+  }
+}
+
+}  // namespace
+
+bool Storage::Read(const Slice& id, Message* record, bool follow) const {
+  if (id.size() > 11 && id.starts_with("navigation:")) return false;
+  const proto::id::Type id_type = ID::Type(id);
+  if (id_type == proto::id::CELL_SECTION) {
+    LOG(WARN) << "Cell " << id.ToString() << " should not be read directly.";
+    return false;
+  }
+  if (!HasObjectKey(id_type)) {
+    LOG(ERROR) << "Attempt to read an invalid object ID '" << id.ToString()
+               << "'";
+    return false;
+  }
+  const Type& type = Type::Get(id_type);
+  if (type.prototype() != nullptr && !type.IsRecord(*record)) {
+    LOG(ERROR) << "Attempt to read " << id.ToString() << " as "
+               << record->GetTypeName();
+    return false;
+  }
+  std::string value;
+  if (!db_->Get(ObjectKey(id_type, id), &value).ok()) {
+    std::string new_id;
+    if (!follow || !ID::IsTempId(id) ||
+        !db_->Get(TempIdKey(id), &new_id).ok() ||
+        !db_->Get(ObjectKey(new_id), &value).ok()) {
+      return false;
+    }
+  }
+  ParseValue(value, record);
+  return true;
+}
+
+void Storage::ReadType(
+    proto::id::Type type,
+    const std::function<void(const Slice& id, const Message& record)>& callback)
+    const {
+  ForEachOfType(db_, type, [&](const std::string& id, Message* record) {
+    callback(id, *record);
+  });
+}
+
+void Storage::LoadType(proto::id::Type type, Payload* payload) const {
+  ForEachOfType(db_, type, [&](const std::string& id, Message* record) {
+    Message* loaded = AddPayloadObject(payload, id);
+    if (loaded != nullptr) loaded->GetReflection()->Swap(loaded, record);
+  });
+}
+
+void Storage::ForEachObject(
+    const std::function<void(const Type& type, const Slice& id,
+                             const Message& record)>& callback,
+    const std::string& id_prefix) const {
+  const db::Snapshot snapshot(db_);
+  for (db::Scan scan(db_, snapshot, "object/", /*fill_cache=*/false);
+       scan.Valid(); scan.Next()) {
+    Slice id = scan.rest();
+    if (id.size() < 2) continue;
+    id.remove_prefix(2);  // the type's letter
+    if (!id.starts_with(id_prefix)) continue;
+    const Type& type = Type::Get(id);
+    const auto record = type.New();
+    if (record && ParseValue(scan.value(), record.get()) &&
+        record->IsInitialized()) {
+      callback(type, id, *record);
+    }
+  }
+  const Type& cell_type = Type::Get(proto::id::CELL_SECTION);
+  CellChunk chunk;
+  for (db::Scan scan(db_, snapshot, "chunk/" + id_prefix, /*fill_cache=*/false);
+       scan.Valid(); scan.Next()) {
+    Slice rest = scan.key();
+    rest.remove_prefix(6);  // "chunk/"
+    const std::string thread_id = SplitChunkKey(rest).first;
+    ParseValue(scan.value(), &chunk);
+    ForEachCell(&chunk, [&](Section* cell) {
+      cell->set_thread_id(thread_id);
+      callback(cell_type, cell->id(), *cell);
+    });
+  }
+}
+
+bool Storage::ReadCellChunk(const Slice& thread_id, const Slice& row_id,
+                            CellChunk* chunk, bool follow) const {
+  const auto read = [&](const Slice& thread, const Slice& row) {
+    std::string value;
+    if (!db_->Get(ChunkKey(thread, row), &value).ok()) return false;
+    ParseValue(value, chunk);
+    return true;
+  };
+  if (read(thread_id, row_id)) return true;
+  if (!follow) return false;
+
+  std::string new_thread_id;
+  if (ID::IsTempId(thread_id) &&
+      !db_->Get(TempIdKey(thread_id), &new_thread_id).ok()) {
+    return false;
+  }
+  std::string new_row_id;
+  if (ID::IsTempId(row_id)) {
+    const auto status = db_->Get(TempIdKey(row_id), &new_row_id);
+    if (!status.ok() && !status.IsNotFound()) return false;
+  }
+  const Slice thread = new_thread_id.empty() ? thread_id : new_thread_id;
+  return (!new_row_id.empty() && read(thread, new_row_id)) ||
+         (!new_thread_id.empty() && read(new_thread_id, row_id));
+}
+
+void Storage::ReadRoot(const std::string& root_id, Root* root) const {
+  const auto add = [root](const std::string& id, proto::id::Type type,
+                          int64_t sequence) {
+    Root::Element* element = root->add_elements();
+    element->set_id(id);
+    element->set_id_type(type);
+    element->set_sequence(sequence);
+  };
+  const db::Snapshot snapshot(db_);
+  for (const proto::id::Type id_type : ID::TypesForRoot(root_id)) {
+    const Type& type = Type::Get(id_type);
+    const auto record = type.New();
+    for (const std::string& prefix : RootObjectPrefixes(id_type, root_id)) {
+      for (db::Scan scan(db_, snapshot, prefix, false); scan.Valid();
+           scan.Next()) {
+        ParseValue(scan.value(), record.get());
+        if (type.root_id(*record) == root_id) {
+          add(type.id(*record), id_type, type.sequence(*record));
+        }
+      }
+    }
+  }
+  if (ID::Type(root_id) != proto::id::THREAD) return;
+  CellChunk chunk;
+  for (db::Scan scan(db_, snapshot, ChunkPrefix(root_id), false); scan.Valid();
+       scan.Next()) {
+    ParseValue(scan.value(), &chunk);
+    ForEachCell(&chunk, [&](Section* cell) {
+      if (ID::IsTempId(cell->id())) return;
+      add(cell->id(), proto::id::CELL_SECTION, cell->sequence());
+    });
+  }
+}
+
+}  // namespace syncer

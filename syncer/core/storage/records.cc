@@ -1,0 +1,102 @@
+#include "syncer/core/storage/records.h"
+
+#include <google/protobuf/unknown_field_set.h>
+
+#include <set>
+
+#include "syncer/core/log.h"
+#include "syncer/core/types/type.h"
+
+namespace syncer {
+namespace {
+
+using google::protobuf::FieldDescriptor;
+
+constexpr int kFirstLocalField = 200;
+
+// By name: not every record has its header's fields under the same numbers.
+const FieldDescriptor* Field(const AnyRecord& record, const char* name) {
+  const FieldDescriptor* field = record.GetDescriptor()->FindFieldByName(name);
+  CHECK(field != nullptr);
+  return field;
+}
+
+std::set<int> Numbers(const AnyRecord& record, const char* list) {
+  const FieldDescriptor* field = Field(record, list);
+  std::set<int> numbers;
+  for (int i = 0; i < record.GetReflection()->FieldSize(record, field); ++i) {
+    numbers.insert(record.GetReflection()->GetRepeatedInt32(record, field, i));
+  }
+  return numbers;
+}
+
+void Clear(AnyRecord* record, const char* list) {
+  record->GetReflection()->ClearField(record, Field(*record, list));
+}
+
+void Move(AnyRecord* record, const char* from, const char* to) {
+  std::set<int> numbers = Numbers(*record, from);
+  numbers.merge(Numbers(*record, to));
+  Clear(record, from);
+  Clear(record, to);
+  for (const int number : numbers) {
+    record->GetReflection()->AddInt32(record, Field(*record, to), number);
+  }
+}
+
+}  // namespace
+
+bool ParseValue(const leveldb::Slice& value,
+                google::protobuf::MessageLite* message) {
+  return message->ParsePartialFromArray(value.data(),
+                                        static_cast<int>(value.size()));
+}
+
+bool HasUnknownValue(const google::protobuf::Message& message,
+                     int field_number) {
+  const auto& fields = message.GetReflection()->GetUnknownFields(message);
+  for (int i = 0; i < fields.field_count(); ++i) {
+    if (fields.field(i).number() == field_number) return true;
+  }
+  return false;
+}
+
+bool HasEdits(const Type& type, const AnyRecord& record) {
+  return type.dirty(record) || type.pending(record);
+}
+
+std::set<int> DirtyFields(const AnyRecord& record) {
+  return Numbers(record, "dirty");
+}
+
+void MarkDirty(AnyRecord* record, int field_number) {
+  if (DirtyFields(*record).contains(field_number)) return;
+  record->GetReflection()->AddInt32(record, Field(*record, "dirty"),
+                                    field_number);
+}
+
+void MoveDirtyToPending(AnyRecord* record) { Move(record, "dirty", "pending"); }
+
+bool MovePendingToDirty(AnyRecord* record) {
+  if (Numbers(*record, "pending").empty()) return false;
+  Move(record, "pending", "dirty");
+  return true;
+}
+
+void ClearDirty(AnyRecord* record) { Clear(record, "dirty"); }
+void ClearPending(AnyRecord* record) { Clear(record, "pending"); }
+
+void ClearLocalFields(AnyRecord* record) {
+  const auto* descriptor = record->GetDescriptor();
+  for (int i = 0; i < descriptor->field_count(); ++i) {
+    if (descriptor->field(i)->number() >= kFirstLocalField) {
+      record->GetReflection()->ClearField(record, descriptor->field(i));
+    }
+  }
+}
+
+void SetDeleted(AnyRecord* record) {
+  record->GetReflection()->SetBool(record, Field(*record, "deleted"), true);
+}
+
+}  // namespace syncer

@@ -1,0 +1,51 @@
+// What storage does to records of any class.
+
+#ifndef SYNCER_CORE_STORAGE_RECORDS_H_
+#define SYNCER_CORE_STORAGE_RECORDS_H_
+
+#include <google/protobuf/message.h>
+#include <leveldb/slice.h>
+
+#include <set>
+
+namespace syncer {
+
+class Type;
+
+// Message is the name of a record: one in a chat.
+using AnyRecord = google::protobuf::Message;
+
+// Whether a stored value could be read. If not, the message has what was read
+// of it.
+bool ParseValue(const leveldb::Slice& value,
+                google::protobuf::MessageLite* message);
+
+// Whether the message has this field with a value that this engine does not
+// know: such a field reads as if it were not set.
+bool HasUnknownValue(const AnyRecord& message, int field_number);
+
+// Whether the record has edits that were not sent or not answered.
+bool HasEdits(const Type& type, const AnyRecord& record);
+
+// The numbers of the fields with edits that were not sent.
+std::set<int> DirtyFields(const AnyRecord& record);
+
+// Lists a field as edited, once.
+void MarkDirty(AnyRecord* record, int field_number);
+
+// Both leave an ascending list without repeats. MovePendingToDirty answers
+// whether there was something to move, and else changes nothing.
+void MoveDirtyToPending(AnyRecord* record);
+bool MovePendingToDirty(AnyRecord* record);
+
+void ClearDirty(AnyRecord* record);
+void ClearPending(AnyRecord* record);
+
+// Clears the fields that are the client's own, which are never sent.
+void ClearLocalFields(AnyRecord* record);
+
+void SetDeleted(AnyRecord* record);
+
+}  // namespace syncer
+
+#endif  // SYNCER_CORE_STORAGE_RECORDS_H_

@@ -1,0 +1,163 @@
+// Applying what the server sends. A record that is stored already is kept or
+// replaced by these rules; the first that applies decides:
+//
+//   it has unsaved edits                             kept
+//   its sequence is greater                          kept
+//   the server's sequence is greater                 replaced
+//   the modalities differ                            replaced
+//   the server's overlay sequence is greater         replaced, cells excepted
+//   otherwise                                        kept
+
+#include <map>
+
+#include "syncer.pb.h"
+#include "syncer/core/checksum.h"
+#include "syncer/core/id.h"
+#include "syncer/core/log.h"
+#include "syncer/core/storage/cells.h"
+#include "syncer/core/storage/records.h"
+#include "syncer/core/storage/storage.h"
+#include "syncer/core/storage/write_state.h"
+#include "syncer/core/types/type.h"
+
+namespace syncer {
+namespace {
+
+struct Record {
+  const Type* type;
+  const AnyRecord* message;
+};
+
+bool MustKeep(const Type& type, const AnyRecord& stored,
+              const AnyRecord& record) {
+  if (HasEdits(type, stored)) return true;
+  const int64_t sequence = type.sequence(record);
+  const int64_t stored_sequence = type.sequence(stored);
+  if (sequence != stored_sequence) return stored_sequence > sequence;
+  return type.modality(stored) == type.modality(record) &&
+         type.overlay_sequence(stored) >= type.overlay_sequence(record);
+}
+
+// Whether the checksums can count the record, if it is one that they do.
+bool IsComplete(const Type& type, const AnyRecord& record) {
+  return HasEdits(type, record) || ID::IsTempId(type.id(record)) ||
+         !type.keeps_checksums() ||
+         (type.sequence(record) != 0 && !type.root_id(record).empty());
+}
+
+// Replaces a stored cell by the server's, or fills a new one.
+bool ApplyCell(const Section& cell, Section* stored) {
+  const bool keep = stored->has_id() &&
+                    (stored->sequence() > cell.sequence() ||
+                     (stored->sequence() == cell.sequence() &&
+                      stored->modality() == cell.modality()) ||
+                     !stored->dirty().empty() || !stored->pending().empty());
+  if (!keep) *stored = cell;
+  return !keep;
+}
+
+bool ForcesSafeToOpen(const AnyRecord& record) {
+  if (record.GetDescriptor() == Thread::descriptor()) {
+    return static_cast<const Thread&>(record).force_root_id_safe_to_open();
+  }
+  return record.GetDescriptor() == Folder::descriptor() &&
+         static_cast<const Folder&>(record).force_root_id_safe_to_open();
+}
+
+}  // namespace
+
+bool Storage::ApplyPayload(const Payload& payload, Changes* changes,
+                           Source_Type source) {
+  return ApplyRecords(payload, changes, source) &&
+         ApplyCellSections(payload, changes) &&
+         ApplyFragmentCollections(payload, changes) &&
+         ApplyParcels(payload, changes);
+}
+
+bool Storage::ApplyRecords(const Payload& payload, Changes* changes,
+                           Source_Type source) {
+  // The records of one root are written without a break.
+  std::map<std::string, std::vector<Record>> roots;
+  ForEachPayloadObject(payload, [&](const std::string& id, const Type& type,
+                                    const Message& record) {
+    if (ID::Type(id) == type.type()) {
+      roots[type.root_id(record)].push_back({&type, &record});
+    } else {
+      LOG(ERROR) << "The server sent a " << record.GetTypeName()
+                 << " under the ID '" << id << "'";
+    }
+    return true;
+  });
+  for (const auto& [root_id, records] : roots) {
+    WriteState write(this, changes);
+    for (const auto& [type, record] : records) {
+      if (!ApplyPayloadObject(*type, *record, source, &write)) return false;
+    }
+    write.UpdateLocalIndexes();
+  }
+  return true;
+}
+
+bool Storage::ApplyPayloadObject(const Type& type, const Message& record,
+                                 Source_Type source, WriteState* write) {
+  const std::string id = type.id(record);
+  const std::unique_ptr<Message> stored(record.New());
+  const bool is_stored = Read(id, stored.get(), /*follow=*/false);
+  if (is_stored && MustKeep(type, *stored, record)) {
+    if (ForcesSafeToOpen(record) && !ID::IsTempId(id)) {
+      checksum_->MarkRootIdSafeToOpen(id);
+    }
+    return true;
+  }
+  if (!is_stored) {
+    // A record made here waits for the answer to its edits, which names it.
+    const std::string temp_id = type.temp_id(record);
+    if (ID::IsTempId(temp_id) && ID::Type(temp_id) == type.type() &&
+        Read(temp_id, stored.get(), /*follow=*/false) &&
+        HasEdits(type, *stored)) {
+      return true;
+    }
+  }
+  if (!IsComplete(type, record)) {
+    LOG(ERROR) << "The server sent " << id << " without a sequence or a root";
+    return true;
+  }
+  if (is_stored) write->OverwriteExisting(type, record, *stored);
+  write->WriteObject(type, record, source);
+  return write->Commit();
+}
+
+bool Storage::ApplyCellSections(const Payload& payload, Changes* changes) {
+  CellParents parents(this);
+  for (const auto& entry : payload.document_cell_sections()) {
+    if (ID::Type(entry.thread_id()) != proto::id::THREAD) {
+      LOG(ERROR) << "The server sent cells of '" << entry.thread_id() << "'";
+      continue;
+    }
+    parents.Find(entry.thread_id());
+    std::map<std::string, CellRow> rows;
+    for (const Section& cell : entry.cell_sections()) {
+      const std::string row_id = RowIdOf(cell);
+      const std::string col_id = ColIdOf(cell);
+      if (!row_id.empty() && !col_id.empty() && parents.Find(row_id) &&
+          parents.Find(col_id)) {
+        rows[row_id].cells[col_id].push_back(&cell);
+      }
+    }
+    WriteState write(this, changes);
+    for (auto& [row_id, row] : rows) {
+      row.thread_id = entry.thread_id();
+      row.document_id = entry.document_id();
+      row.container_id = entry.spreadsheet_id();
+      row.row_id = row_id;
+      const auto chunk = UpdateCellChunk(*this, row, parents.former_ids(),
+                                         ApplyCell, write.batch());
+      if (!chunk) continue;
+      write.WriteCellChunk(*chunk);
+      if (!write.Commit()) return false;
+    }
+  }
+  return true;
+}
+
+}  // namespace syncer

@@ -1,0 +1,125 @@
+#include "id.pb.h"
+#include "syncer.pb.h"
+#include "syncer/core/changes.h"
+#include "syncer/core/checksum.h"
+#include "syncer/core/clock.h"
+#include "syncer/core/id.h"
+#include "syncer/core/log.h"
+#include "syncer/core/storage/keys.h"
+#include "syncer/core/storage/records.h"
+#include "syncer/core/storage/storage.h"
+#include "syncer/core/storage/write_state.h"
+#include "syncer/core/types/type.h"
+
+namespace syncer {
+namespace {
+
+using proto::id::GroupTombstone;
+
+// A newer server may withdraw what this engine does not know, which would read
+// as something that it does.
+bool IsKnown(const GroupTombstone& tombstone) {
+  return !HasUnknownValue(tombstone, GroupTombstone::kGroupIdTypeFieldNumber) &&
+         !HasUnknownValue(tombstone, GroupTombstone::kTombstoneTypeFieldNumber);
+}
+
+bool IsWithdrawn(const GroupTombstone& tombstone, const Type& type,
+                 const AnyRecord& record) {
+  const std::string id = type.id(record);
+  return !id.empty() && !ID::IsTempId(id) &&
+         type.root_id(record) == tombstone.root_id() &&
+         (tombstone.tombstone_type() == GroupTombstone::ALL ||
+          type.sequence(record) < tombstone.sequence());
+}
+
+}  // namespace
+
+void Storage::Tombstone(const GroupTombstone& tombstone, Changes* changes) {
+  const proto::id::Type id_type = tombstone.group_id_type();
+  if (!IsKnown(tombstone) || tombstone.root_id().empty()) return;
+  if (id_type == proto::id::CELL_SECTION) {
+    TombstoneCellSections(tombstone, changes);
+    return;
+  }
+  const Type& type = Type::Get(id_type);
+  const auto record = type.New();
+  if (!record || !HasObjectKey(id_type)) return;
+
+  const int64_t start_usec = timestamp();
+  std::vector<std::string> ids;
+  WriteState write(this, changes);
+  const db::Snapshot snapshot(db_);
+  for (const auto& prefix : RootObjectPrefixes(id_type, tombstone.root_id())) {
+    for (db::Scan scan(db_, snapshot, prefix, /*fill_cache=*/false);
+         scan.Valid(); scan.Next()) {
+      // What the checksums don't count, the server did not mean.
+      if (!ParseValue(scan.value(), record.get()) ||
+          !IsWithdrawn(tombstone, type, *record) ||
+          !checksum_->Tombstone(write.batch(), type, *record)) {
+        continue;
+      }
+      ids.push_back(type.id(*record));
+      write.RemoveObject(type, record.get());
+      write.Commit();
+    }
+  }
+  if (ids.empty()) return;
+  write.UpdateLocalIndexes();
+  changes->AddTombstonedIds(ids);
+  LOG(DATA) << "TOMBSTONE " << ids.size() << " ("
+            << (ids.size() == 1 ? ids[0] : ids.front() + "..." + ids.back())
+            << ") in " << static_cast<double>(timestamp() - start_usec) / 1000.0
+            << "ms";
+}
+
+void Storage::TombstoneCellSections(const GroupTombstone& tombstone,
+                                    Changes* changes) {
+  if (tombstone.tombstone_type() != GroupTombstone::ALL) {
+    LOG(ERROR) << "Received non-ALL GroupTombstone for cell sections";
+    return;
+  }
+  const Lock lock(&mutex_);
+  leveldb::WriteBatch batch;
+  std::vector<std::string> row_ids;
+  for (db::Scan scan(db_, ChunkPrefix(tombstone.root_id()),
+                     /*fill_cache=*/false);
+       scan.Valid(); scan.Next()) {
+    row_ids.push_back(scan.rest().ToString());
+    batch.Delete(scan.key());
+    batch.Delete(DirtyChunkKey(tombstone.root_id(), scan.rest()));
+  }
+  Commit(&batch, changes);
+  changes->AddTombstonedIds(row_ids);
+  if (!row_ids.empty()) {
+    LOG(DATA) << "TOMBSTONE " << row_ids.size() << " ROWS  ("
+              << tombstone.root_id() << ")";
+  }
+}
+
+// Each record is written by itself: a failure leaves the others to go on with.
+bool Storage::RewriteObjectsOfType(
+    proto::id::Type id_type,
+    const std::function<bool(const Message& record)>& selected) {
+  const Type& type = Type::Get(id_type);
+  const auto record = type.New();
+  if (!record || !HasObjectKey(id_type)) return true;
+  bool complete = true;
+  Changes changes(Changes::EDITOR);  // nobody is told
+  WriteState write(this, &changes);
+  for (db::Scan scan(db_, ObjectKey(id_type, ""), /*fill_cache=*/false);
+       scan.Valid(); scan.Next()) {
+    if (!ParseValue(scan.value(), record.get()) ||
+        ID::Type(type.id(*record)) != id_type) {
+      LOG(ERROR) << "Left the damaged record " << scan.rest().ToString()
+                 << " as it is";
+      continue;
+    }
+    if (selected && !selected(*record)) continue;
+    type.SetChecksumMarker(record.get());
+    write.WriteObject(type, *record, Source::UNKNOWN);
+    complete &= write.Commit();
+  }
+  return complete;
+}
+
+}  // namespace syncer

@@ -1,0 +1,143 @@
+// What a batch holds for one record:
+//
+//   object/A/tttAA000001  the record
+//   index/...             its places in lists      } without those that the
+//   checksum/...          once it has no edits     } stored copy had
+//   dirty/tttAA000001     while it has some
+//   tempid/temp:A...      where it was stored under a temporary id before
+
+#include "syncer/core/storage/write_state.h"
+
+#include "syncer.pb.h"
+#include "syncer/core/autocomplete/autocomplete.h"
+#include "syncer/core/bytes.h"
+#include "syncer/core/changes.h"
+#include "syncer/core/id.h"
+#include "syncer/core/local_indexes.h"
+#include "syncer/core/log.h"
+#include "syncer/core/network_delegate.h"
+#include "syncer/core/storage/cells.h"
+#include "syncer/core/storage/keys.h"
+#include "syncer/core/storage/records.h"
+#include "syncer/core/types/type.h"
+
+namespace syncer {
+
+Storage::WriteState::WriteState(Storage* storage, Changes* changes)
+    : storage_(storage), lock_(storage->mutex()), changes_(changes) {
+  CHECK(storage_->write_state_ == NULL);
+  storage_->write_state_ = this;
+}
+
+Storage::WriteState::~WriteState() {
+  CHECK(storage_->write_state_ == this);
+  if (!dereferenced_parcels_.empty()) {
+    LOG(ERROR) << dereferenced_parcels_.size()
+               << " dereferenced parcels remaining in WriteState object when "
+                  "deleted.";
+  }
+  if (NetworkDelegate* delegate = storage_->network_delegate_) {
+    if (wake_parcels_loop_) delegate->WakeParcelsLoop();
+    if (wake_pending_parcels_loop_) delegate->WakePendingParcelsLoop();
+  }
+  storage_->write_state_ = nullptr;
+}
+
+void Storage::WriteState::WriteObject(const Type& type, const Message& record,
+                                      Source_Type source) {
+  const std::string id = type.id(record);
+  if (ID::Type(id) == proto::id::CELL_SECTION) {
+    LOG(WARN) << "Did not save write to cell: " << id;
+    return;
+  }
+  batch_.Put(ObjectKey(id), ToBytes(record));
+  type.UpdateIndexes(&batch_, storage_, storage_->local_indexes_->user_id(),
+                     record, /*remove=*/false, changes_);
+  type.DereferenceParcels(storage_, record, /*removing=*/false);
+  if (HasEdits(type, record)) {
+    batch_.Put(DirtyKey(id), "");
+  } else {
+    batch_.Delete(DirtyKey(id));
+    // A new paragraph that the server left out of its answer is settled and yet
+    // has no sequence.
+    if (!ID::IsTempId(id) && type.sequence(record) != 0 &&
+        !type.root_id(record).empty()) {
+      type.UpdateChecksum(&batch_, record, storage_->checksum_, source);
+    }
+  }
+  AddWritten(type, id, record);
+  changes_->AddObject(type, record, /*add_index_changes=*/false);
+}
+
+void Storage::WriteState::OverwriteExisting(const Type& type,
+                                            const Message& incoming,
+                                            const Message& existing) {
+  const std::string id = type.id(incoming);
+  const std::string old_id = type.id(existing);
+  if (ID::Type(id) == proto::id::CELL_SECTION) {
+    LOG(WARN) << "Did not overwrite cell: " << old_id;
+    return;
+  }
+  type.UpdateIndexes(&batch_, storage_, storage_->local_indexes_->user_id(),
+                     existing, /*remove=*/true, changes_);
+  if (id == old_id) return;
+  batch_.Delete(ObjectKey(old_id));
+  batch_.Delete(DirtyKey(old_id));
+  if (ID::IsTempId(old_id)) batch_.Put(TempIdKey(old_id), id);
+}
+
+void Storage::WriteState::RemoveObject(const Type& type, Message* record) {
+  const std::string id = type.id(*record);
+  type.UpdateIndexes(&batch_, storage_, storage_->local_indexes_->user_id(),
+                     *record, /*remove=*/true, changes_);
+  type.DereferenceParcels(storage_, *record, /*removing=*/true);
+  batch_.Delete(ObjectKey(id));
+  batch_.Delete(DirtyKey(id));
+  SetDeleted(record);
+  AddWritten(type, id, *record);
+}
+
+void Storage::WriteState::WriteCellChunk(const CellChunk& chunk) {
+  PutCellChunk(chunk, &batch_);
+  changes_->AddCellSectionRow(chunk.document_id(), chunk.container_id(),
+                              chunk.rows(0).row_id());
+}
+
+bool Storage::WriteState::Commit() {
+  RemoveDereferencedParcels();
+  const bool committed = storage_->Commit(&batch_, changes_);
+  batch_.Clear();
+  const std::vector<Written> written = std::move(written_);
+  written_.clear();
+  written_by_id_.clear();
+  if (!committed) return false;
+  for (const auto& [type, record] : written) {
+    type->AddToLocalIndexes(*record, storage_, storage_->local_indexes_,
+                            changes_);
+    committed_types_.insert(type->type());
+  }
+  return true;
+}
+
+void Storage::WriteState::UpdateLocalIndexes() {
+  for (const proto::id::Type type : committed_types_) {
+    Type::Get(type).UpdateLocalIndexes(storage_, storage_->local_indexes_,
+                                       changes_);
+  }
+  committed_types_.clear();
+  storage_->local_indexes_->autocomplete()->RemoveObjects(changes_->temp_ids());
+}
+
+const google::protobuf::Message* Storage::WriteState::Find(
+    const std::string& id) const {
+  const auto found = written_by_id_.find(id);
+  return found == written_by_id_.end() ? nullptr : found->second;
+}
+
+void Storage::WriteState::AddWritten(const Type& type, const std::string& id,
+                                     const Message& record) {
+  written_.push_back({&type, &record});
+  written_by_id_[id] = &record;
+}
+
+}  // namespace syncer

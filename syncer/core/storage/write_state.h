@@ -1,0 +1,109 @@
+#ifndef SYNCER_CORE_STORAGE_WRITE_STATE_H_
+#define SYNCER_CORE_STORAGE_WRITE_STATE_H_
+
+#include <leveldb/write_batch.h>
+
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "syncer/core/mutex.h"
+#include "syncer/core/storage/storage.h"
+
+namespace syncer {
+
+// One write of records in progress, and what follows from it.
+//
+//   WriteState write(storage, changes);
+//   write.OverwriteExisting(type, record, stored);
+//   write.WriteObject(type, record, source);
+//   if (!write.Commit()) return false;
+//   write.UpdateLocalIndexes();
+//
+// It may commit several batches, one after the other. It holds the storage lock
+// from its construction to its end, so there is one at a time; the record
+// types' hooks reach it through storage.
+class Storage::WriteState {
+ public:
+  // `changes` may be null when no records are written.
+  WriteState(Storage* storage, Changes* changes);
+  // Wakes the loops that got something to do.
+  ~WriteState();
+
+  WriteState(const WriteState&) = delete;
+  WriteState& operator=(const WriteState&) = delete;
+
+  leveldb::WriteBatch* batch() { return &batch_; }
+  Changes* changes() { return changes_; }
+
+  // What the operations below put into the batch is stored by Commit() alone.
+  // Records must live until then.
+
+  // The record with its index entries, its mark when it has unsaved edits, and
+  // its checksum when it has none.
+  void WriteObject(const Type& type, const Message& record, Source_Type source);
+
+  // Removes what the stored copy would leave behind when it is written anew.
+  // Comes first.
+  void OverwriteExisting(const Type& type, const Message& incoming,
+                         const Message& existing);
+
+  // Deletes a record that the server withdrew, and marks this copy as deleted.
+  void RemoveObject(const Type& type, Message* record);
+
+  void WriteCellChunk(const CellChunk& chunk);
+
+  // Stores all of it or nothing, and begins a new batch. After a success the
+  // data in memory are brought up to date, record by record.
+  bool Commit();
+
+  // Computes anew the lists in memory that depend on all records of a type, for
+  // the types committed so far.
+  void UpdateLocalIndexes();
+
+  // The record as the open batch leaves it, or null.
+  const Message* Find(const std::string& id) const;
+
+  // Parcels: has one fetched unless a version as new is here; forgets the
+  // requests for one up to a version, or all with an empty one; has one deleted
+  // with this batch, unless it is queued again.
+  void QueueParcelDownload(Parcel_Type type, const std::string& key,
+                           const std::string& version);
+  void RemoveParcelDownloads(Parcel_Type type, const std::string& key,
+                             const std::string& version);
+  void DereferenceParcel(Parcel_Type type, const std::string& key);
+  void WakePendingParcelsLoop() { wake_pending_parcels_loop_ = true; }
+
+  // See Storage::DirtyRecordsNaming.
+  std::vector<std::string> DirtyRecordsNaming(const std::string& temp_id);
+
+ private:
+  struct Written {
+    const Type* type;
+    const Message* record;
+  };
+
+  void AddWritten(const Type& type, const std::string& id,
+                  const Message& record);
+  void RemoveDereferencedParcels();
+
+  Storage* const storage_;
+  const Lock lock_;
+  Changes* const changes_;
+  leveldb::WriteBatch batch_;
+  std::vector<Written> written_;  // in the open batch
+  std::map<std::string, const Message*> written_by_id_;
+  std::set<proto::id::Type> committed_types_;
+  std::set<std::pair<Parcel_Type, std::string>> dereferenced_parcels_;
+  bool wake_parcels_loop_ = false;
+  bool wake_pending_parcels_loop_ = false;
+  // The unsaved records made here, by the temporary ids that they name.
+  std::optional<std::map<std::string, std::set<std::string>>> naming_;
+};
+
+}  // namespace syncer
+
+#endif  // SYNCER_CORE_STORAGE_WRITE_STATE_H_

@@ -1,0 +1,151 @@
+// Documents and what they consist of.
+
+#include "syncer/core/autocomplete/autocomplete.h"
+#include "syncer/core/id.h"
+#include "syncer/core/local_indexes.h"
+#include "syncer/core/log.h"
+#include "syncer/core/storage/storage.h"
+#include "syncer/core/types/known_type.h"
+
+namespace syncer::types {
+namespace {
+
+class Document : public KnownType<syncer::Document, proto::id::DOCUMENT> {
+ public:
+  void DereferenceParcels(Storage* storage, const Record& record,
+                          bool removing) const override {
+    const syncer::Document& document = Cast(record);
+    if (storage->thumbnail_parcels_enabled() &&
+        (removing || document.deleted())) {
+      storage->DereferenceParcel(Parcel::THUMBNAIL, document.id());
+    }
+  }
+
+  void ReplaceId(leveldb::WriteBatch* batch, Storage* storage,
+                 const std::string& old_id, const std::string& new_id,
+                 Changes* changes) const override {
+    Index(storage->db()).ReplaceId(batch, old_id, new_id, {"Section"}, changes);
+    storage->ReplaceIdInDirtyObjects(batch, old_id, new_id,
+                                     {proto::id::SECTION}, {"document_id"});
+  }
+
+  void AddToLocalIndexes(const Record& record, Storage*,
+                         LocalIndexes* local_indexes, Changes*) const override {
+    Add(Cast(record), local_indexes);
+  }
+
+  void InitializeLocalIndexes(Storage*, LocalIndexes* local_indexes,
+                              const Payload& payload) const override {
+    for (const auto& document : payload.documents()) {
+      Add(document, local_indexes);
+    }
+  }
+
+ private:
+  static void Add(const syncer::Document& document,
+                  LocalIndexes* local_indexes) {
+    local_indexes->SetThreadIdForDocId(document.id(), document.thread_id());
+    local_indexes->autocomplete()->AddDocument(document);
+  }
+};
+
+class Section : public KnownType<syncer::Section, proto::id::SECTION> {
+ public:
+  std::string root_id(const Record& record) const override {
+    return Cast(record).thread_id();
+  }
+
+  uint64_t part_checksum(const Record& record) const override {
+    const syncer::Section& section = Cast(record);
+    return section.is_antimatter_section() ? 0 : section.part_checksum();
+  }
+
+  // Of these lists the editor knows only the document's.
+  void AddIndexChanges(const Record& record, Changes* changes) const override {
+    const syncer::Section& section = Cast(record);
+    changes->AddIndexId("Section/" + section.document_id(), section.id(),
+                        /*in_place=*/true);
+  }
+
+  void ReplaceId(leveldb::WriteBatch* batch, Storage* storage,
+                 const std::string& old_id, const std::string& new_id,
+                 Changes* changes) const override {
+    Index(storage->db())
+        .ReplaceId(batch, old_id, new_id,
+                   {"Section/child", "Message/annotation"}, changes);
+    for (const std::string& id : storage->DirtyRecordsNaming(old_id)) {
+      if (id == old_id || !ID::IsTempId(id)) continue;
+      const proto::id::Type type = ID::Type(id);
+      if (type == proto::id::SECTION) {
+        ReplaceParent(batch, storage, id, old_id, new_id);
+      } else if (type == proto::id::MESSAGE) {
+        ReplaceAnnotation(batch, storage, id, old_id, new_id);
+      }
+    }
+  }
+
+ protected:
+  std::vector<IndexEntry> Entries(
+      const syncer::Section& section) const override {
+    // Highlights stay listed when they are deleted.
+    const bool listed =
+        !section.deleted() ||
+        (section.section_class() == proto::section::Section::CONTROL_CLASS &&
+         section.type() == proto::section::Section::CONTROL_HIGHLIGHT_TYPE);
+    std::vector<IndexEntry> entries = {
+        {"Section/" + section.document_id(), section.position_path(), listed}};
+    for (const std::string& parent_id : section.parents().ids()) {
+      entries.push_back(
+          {"Section/child/" + parent_id, section.position_path(), listed});
+    }
+    return entries;
+  }
+
+ private:
+  static void ReplaceParent(leveldb::WriteBatch* batch, Storage* storage,
+                            const std::string& id, const std::string& old_id,
+                            const std::string& new_id) {
+    auto section = storage->Read<syncer::Section>(id, /*follow=*/false);
+    if (!section) return;
+    bool changed = false;
+    for (std::string& parent_id : *section->mutable_parents()->mutable_ids()) {
+      if (parent_id != old_id) continue;
+      parent_id = new_id;
+      changed = true;
+    }
+    if (changed) storage->UpdateDirtyObject(id, *section, batch);
+  }
+
+  static void ReplaceAnnotation(leveldb::WriteBatch* batch, Storage* storage,
+                                const std::string& id,
+                                const std::string& old_id,
+                                const std::string& new_id) {
+    auto message = storage->Read<syncer::Message>(id, /*follow=*/false);
+    if (!message || message->annotation().id() != old_id) return;
+    message->mutable_annotation()->set_id(new_id);
+    storage->UpdateDirtyObject(id, *message, batch);
+  }
+};
+
+// The cells of a spreadsheet are stored with their row.
+class CellSection : public KnownType<syncer::Section, proto::id::CELL_SECTION> {
+ public:
+  std::string root_id(const Record& record) const override {
+    LOG(WARN) << "root_id should not be called on cell section " << id(record);
+    return "";
+  }
+};
+
+class UserDocumentOverlay : public KnownType<syncer::UserDocumentOverlay,
+                                             proto::id::USER_DOCUMENT_OVERLAY> {
+ public:
+  bool keeps_checksums() const override { return false; }
+};
+
+}  // namespace
+
+Types DocumentTypes() {
+  return {new Document, new Section, new CellSection, new UserDocumentOverlay};
+}
+
+}  // namespace syncer::types

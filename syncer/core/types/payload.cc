@@ -1,0 +1,115 @@
+// How payloads carry the records: a field for each type.
+
+#include <google/protobuf/descriptor.h>
+
+#include "syncer.pb.h"
+#include "syncer/core/id.h"
+#include "syncer/core/types/type.h"
+
+namespace syncer {
+namespace {
+
+using google::protobuf::FieldDescriptor;
+using Record = google::protobuf::Message;
+
+struct PayloadField {
+  proto::id::Type type;
+  int number;
+
+  const FieldDescriptor* descriptor() const {
+    return Payload::descriptor()->FindFieldByNumber(number);
+  }
+};
+
+// Records are visited, and so applied, in this order.
+constexpr PayloadField kFields[] = {
+    {proto::id::THREAD, Payload::kThreadsFieldNumber},
+    {proto::id::DOCUMENT, Payload::kDocumentsFieldNumber},
+    {proto::id::SECTION, Payload::kSectionsFieldNumber},
+    {proto::id::MESSAGE, Payload::kMessagesFieldNumber},
+    {proto::id::THREAD_MEMBER, Payload::kThreadMembersFieldNumber},
+    {proto::id::INVITED_THREAD_MEMBER,
+     Payload::kInvitedThreadMembersFieldNumber},
+    {proto::id::FOLDER_OBJECT, Payload::kFolderObjectsFieldNumber},
+    {proto::id::FOLDER, Payload::kFoldersFieldNumber},
+    {proto::id::FOLDER_MEMBER, Payload::kFolderMembersFieldNumber},
+    {proto::id::INVITED_FOLDER_MEMBER,
+     Payload::kInvitedFolderMembersFieldNumber},
+    {proto::id::FOLDER_USER, Payload::kFolderUsersFieldNumber},
+    {proto::id::USER, Payload::kUsersFieldNumber},
+    {proto::id::SIGNAL, Payload::kSignalsFieldNumber},
+    {proto::id::CONTACT, Payload::kContactsFieldNumber},
+    {proto::id::USER_REQUEST, Payload::kUserRequestsFieldNumber},
+    {proto::id::SERVICE_IMPORT, Payload::kServiceImportsFieldNumber},
+    {proto::id::WORKGROUP, Payload::kWorkgroupsFieldNumber},
+    {proto::id::WORKGROUP_MEMBER, Payload::kWorkgroupMembersFieldNumber},
+    {proto::id::COMPANY, Payload::kCompaniesFieldNumber},
+    {proto::id::COMPANY_MEMBER, Payload::kCompanyMembersFieldNumber},
+    {proto::id::INVITED_COMPANY_MEMBER,
+     Payload::kInvitedCompanyMembersFieldNumber},
+    {proto::id::ELEMENT_CONFIG, Payload::kElementConfigsFieldNumber},
+    {proto::id::TAVREL_RECORD, Payload::kTavrelRecordsFieldNumber},
+    {proto::id::TAVREL_RECORD_VIEW, Payload::kTavrelRecordViewsFieldNumber},
+    {proto::id::TAVREL_RECORD_DESCRIBE_VIEW,
+     Payload::kTavrelRecordDescribeViewsFieldNumber},
+    {proto::id::TAVREL_RECORD_DESCRIBE_LAYOUTS_VIEW,
+     Payload::kTavrelRecordDescribeLayoutsViewsFieldNumber},
+    {proto::id::USER_DOCUMENT_OVERLAY,
+     Payload::kUserDocumentOverlaysFieldNumber},
+};
+
+}  // namespace
+
+const std::set<proto::id::Type> PRIMED_TYPES_ = {
+    proto::id::THREAD,
+    proto::id::DOCUMENT,
+    proto::id::USER,
+    proto::id::CONTACT,
+    proto::id::FOLDER,
+    proto::id::FOLDER_MEMBER,
+    proto::id::FOLDER_OBJECT,
+    proto::id::WORKGROUP,
+    proto::id::USER_REQUEST,
+    proto::id::COMPANY,
+    proto::id::COMPANY_MEMBER,
+    proto::id::SIGNAL,
+    proto::id::INVITED_COMPANY_MEMBER,
+    proto::id::ELEMENT_CONFIG};
+
+bool ForEachPayloadObject(
+    const Payload& payload,
+    const std::function<bool(const std::string& id, const Type& type,
+                             const Record& record)>& callback) {
+  const auto* reflection = payload.GetReflection();
+  for (const PayloadField& field : kFields) {
+    const FieldDescriptor* descriptor = field.descriptor();
+    const int size = reflection->FieldSize(payload, descriptor);
+    if (size == 0) continue;
+    const Type& type = Type::Get(field.type);
+    for (int i = 0; i < size; ++i) {
+      const Record& record =
+          reflection->GetRepeatedMessage(payload, descriptor, i);
+      if (!callback(type.id(record), type, record)) return false;
+    }
+  }
+  return true;
+}
+
+Record* AddPayloadObject(Payload* payload, const leveldb::Slice& id) {
+  const proto::id::Type type = ID::Type(id);
+  for (const PayloadField& field : kFields) {
+    if (field.type == type) {
+      return payload->GetReflection()->AddMessage(payload, field.descriptor());
+    }
+  }
+  return nullptr;
+}
+
+bool ParcelType::IsKnown(int type) { return Parcel_Type_IsValid(type); }
+
+bool ParcelType::KeyLess(const std::string& version, const std::string& other) {
+  return version.size() != other.size() ? version.size() < other.size()
+                                        : version < other;
+}
+
+}  // namespace syncer
