@@ -43,7 +43,7 @@
 class NativeBridge;
 
 namespace syncer {
-class UnsavedChanges;
+struct Workspace;
 }
 
 class ApplicationBridge {
@@ -199,14 +199,8 @@ class ApplicationBridge {
                                          const std::string& version,
                                          const std::string& path);
 
-  // The message of UpdateUnsavedChangesDelegate.
-  static bool GetUpdateUnsavedChangesMessage(
-      const syncer::UnsavedChanges& unsaved_changes, std::string* js_message);
-
  private:
-  struct Engine;
-
-  std::unique_ptr<Engine> engine_;
+  std::unique_ptr<syncer::Workspace> workspace_;
 };
 
 #endif  // WEXA_APPLICATION_BRIDGE_H_

@@ -25,13 +25,9 @@
 #include <string>
 #include <vector>
 
-namespace proto::bridge {
-class FromJs;
-}
-
 namespace syncer {
-class Database;
 class EditorWindow;
+struct Workspace;
 }  // namespace syncer
 
 class NativeBridge {
@@ -130,16 +126,14 @@ class NativeBridge {
   // number of its operation. Calls and data loads are answered later, on
   // another thread.
   void handleMessageBinaryWithCode(const std::string& binary, int code);
-  void doHandleMessageBinaryWithCode(const std::string& binary, int code);
 
-  // Takes a parsed one that is neither a call nor a data load.
-  void doHandleMessageWithCode(const proto::bridge::FromJs& message);
-
+  // The operation's name for a log: its number.
   static std::string FromJsOpName(int code);
 
   // --- What the host tells the editor ----------------------------------------
 
-  // Sends an operation that needs no payload. True in every case.
+  // Sends an operation that needs no payload. `name` is of no account. False if
+  // there is no such operation.
   bool InvokeOp(const std::string& name, int op, bool blocking = false);
 
   enum Modifiers : int32_t { SHIFT = 1, ALT = 2, META = 4, CTRL = 8 };
@@ -157,10 +151,6 @@ class NativeBridge {
   void ImportedFile(int request_id, const OptionalString& fetch_bytes,
                     bool error);
 
-  // The message of UpdateLinkedAccountDelegate.
-  static bool GetLinkedAccountUpdateMessage(syncer::Database* database,
-                                            bool clear, std::string* jsMessage);
-
   // --- The end ---------------------------------------------------------------
 
   // Refuses all calls from now on and waits for those in flight. Within a
@@ -170,9 +160,9 @@ class NativeBridge {
  private:
   friend class ApplicationBridge;
 
-  NativeBridge();
+  NativeBridge(syncer::Workspace* workspace, std::intptr_t handle);
 
-  std::unique_ptr<syncer::EditorWindow> window_;
+  const std::unique_ptr<syncer::EditorWindow> window_;
 };
 
 #endif  // WEXA_NATIVE_BRIDGE_H_
