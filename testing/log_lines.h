@@ -57,6 +57,8 @@ class LogLines {
     static const std::shared_ptr<Collector> channel = [] {
       auto collector = std::make_shared<Collector>();
       Log::instance()->AddChannel(collector);
+      // Where the log finds a channel, it adds none for standard error.
+      Log::instance()->AddChannel(std::make_shared<StderrLogChannel>());
       return collector;
     }();
     return channel.get();

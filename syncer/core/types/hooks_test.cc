@@ -13,6 +13,7 @@ namespace {
 
 using Ids = std::vector<std::string>;
 
+constexpr char kUser[] = "uuuAE000001";
 constexpr char kThread[] = "tttAA000001";
 constexpr char kFolder[] = "fffAO000001";
 
@@ -255,6 +256,70 @@ TEST_F(HooksTest, FoldersShowTheLastPlacedFirst) {
                  "index/FolderObject/folder/fffAO000001/ZZZ~#xxxAQ000001"}));
   EXPECT_EQ(Read("FolderObject/folder/fffAO000001"),
             (Ids{"yyyAQ000001", "xxxAQ000001"}));
+}
+
+TEST_F(HooksTest, RecordsFeedTheSearch) {
+  auto thread = Make<Thread>("id: 'tttAA000001' secret_path: 'path'");
+  auto document = Make<Document>(
+      "id: 'dddAB000001' thread_id: 'tttAA000001' "
+      "table_metadatas { metadatas { deleted: false } }");
+  auto folder = Make<Folder>("id: 'fffAO000001' title: 'Budget'");
+  auto user = Make<User>("id: 'uuuAE000002' name: 'Ann'");
+  auto contact =
+      Make<Contact>("id: 'cccAJ000001' user_id: 'uuuAE000002' affinity: 0.5");
+  auto stranger =
+      Make<Contact>("id: 'cccAJ000002' user_id: 'uuuAE000003' affinity: 0.25");
+  auto member = Make<CompanyMember>(
+      "id: 'mmmAd000001' user_id: 'uuuAE000004' name: 'Bo'");
+  auto invited =
+      Make<InvitedCompanyMember>("id: 'mmmAh000001' is_lightweight_user: true");
+  auto workgroup = Make<Workgroup>("id: 'wwwAR000001' name: 'Team'");
+  auto element = Make<ElementConfig>("id: 'eeeAj000001' name: 'Poll'");
+  Write({&thread, &document, &folder, &user, &contact, &stranger, &member,
+         &invited, &workgroup, &element});
+
+  Autocomplete* const search = data_.local_indexes->autocomplete();
+  for (const char* id : {kThread, kFolder, "mmmAd000001", "mmmAh000001",
+                         "wwwAR000001", "eeeAj000001"}) {
+    double affinity = 1;
+    EXPECT_TRUE(search->GetAffinity(id, &affinity)) << id;
+  }
+  double affinity = 0;
+  EXPECT_TRUE(search->GetAffinity("uuuAE000002", &affinity));
+  EXPECT_EQ(affinity, 0.5);
+  EXPECT_TRUE(search->GetAffinity("uuuAE000003", &affinity));
+  EXPECT_EQ(affinity, 0.25);
+  Ids with_tables;
+  search->FilterThreadsWithTables({kThread}, &with_tables);
+  EXPECT_EQ(with_tables, Ids{kThread});
+}
+
+TEST_F(HooksTest, LookUpsFollowTheRecords) {
+  auto user = Make<User>(
+      "id: 'uuuAE000001' sequence: 1 company_data { id: 'cccAc000001' }");
+  auto contact =
+      Make<Contact>("id: 'cccAJ000001' sequence: 1 user_id: 'uuuAE000002'");
+  auto colleague = Make<CompanyMember>(
+      "id: 'mmmAd000001' sequence: 1 user_id: 'uuuAE000002' "
+      "company_id: 'cccAc000001'");
+  auto member = Make<WorkgroupMember>(
+      "id: 'mmmAS000001' sequence: 1 user_id: 'uuuAE000001'");
+  auto document =
+      Make<Document>("id: 'dddAB000001' sequence: 1 thread_id: 'tttAA000001'");
+  Write({&user, &contact, &member, &document});
+  EXPECT_EQ(Read("Contact/site"), Ids{});
+  Write({&colleague});
+
+  for (const char* when : {"as written", "as loaded"}) {
+    SCOPED_TRACE(when);
+    EXPECT_EQ(Read("Contact/site"), Ids{"cccAJ000001"});
+    std::string id;
+    EXPECT_TRUE(data_.local_indexes->GetWorkgroupMemberId(kUser, &id));
+    EXPECT_EQ(id, "mmmAS000001");
+    EXPECT_TRUE(data_.local_indexes->GetThreadIdForDocId("dddAB000001", &id));
+    EXPECT_EQ(id, kThread);
+    data_.Reopen();
+  }
 }
 
 TEST_F(HooksTest, SignalsAreCountedAndListed) {

@@ -3,20 +3,13 @@
 #include <google/protobuf/text_format.h>
 #include <gtest/gtest.h>
 
-#include <map>
-
-#include "syncer/core/id.h"
 #include "syncer/core/order.h"
 #include "testing/local_data.h"
-#include "testing/log_lines.h"
 
 namespace syncer {
 namespace {
 
 using Lists = std::vector<std::string>;
-
-constexpr char kUser[] = "uuuAE000001";
-constexpr char kThread[] = "tttAA000001";
 
 std::unique_ptr<google::protobuf::Message> Parse(const std::string& id,
                                                  const std::string& fields) {
@@ -68,7 +61,7 @@ void ExpectLists(const std::string& id, const std::vector<Version>& versions) {
 
 TEST(ListsTest, Threads) {
   ExpectLists(
-      kThread,
+      "tttAA000001",
       {{"inbox_position: 100 created_usec: 7 author_id: 'uuuAE000001'",
         {"Thread/all/-100", "Thread/created/-7"}},
        {"inbox_position: 100 thread_class: TWO_PERSON_CHAT "

@@ -1,0 +1,97 @@
+#include "syncer/core/storage/storage_fixture.h"
+
+namespace syncer {
+namespace {
+
+class ClaimsTest : public StorageTest {
+ protected:
+  // The sequence of the next request; 0 when there is nothing to send.
+  int64_t ClaimSequence() {
+    Payload payload;
+    int64_t sequence = 0;
+    storage()->ClaimDirtyObjects(&payload, &client_id_, &sequence, &changes_);
+    return sequence;
+  }
+
+  std::string client_id_ = "none";
+};
+
+TEST_F(ClaimsTest, EditsMoveToPendingAndBack) {
+  EXPECT_TRUE(Write(Record<Thread>(
+      "id: 'tttAA000001' sequence: 1 dirty: [16, 13, 16] pending: [13, 29] "
+      "source: LOCAL fallback_title: 'a'")));
+  const Payload sent = Claim();
+  // As it was, without what is the client's own.
+  EXPECT_EQ(sent.threads(0).ShortDebugString(),
+            Record<Thread>("id: 'tttAA000001' sequence: 1 dirty: [16, 13, 16] "
+                           "pending: [13, 29]")
+                .ShortDebugString());
+  const auto stored = [this] {
+    const auto thread = storage()->Read<Thread>("tttAA000001");
+    return std::pair(
+        Texts(thread->dirty_size(), "dirty"),
+        std::vector<int>(thread->pending().begin(), thread->pending().end()));
+  };
+  EXPECT_EQ(stored(), std::pair(Texts(), std::vector<int>{13, 16, 29}));
+  // What was not answered is sent again.
+  EXPECT_EQ(Claim().threads(0).pending_size(), 3);
+  EXPECT_TRUE(storage()->UnclaimDirtyObjects());
+  EXPECT_EQ(stored(), std::pair(Texts(3, "dirty"), std::vector<int>()));
+}
+
+TEST_F(ClaimsTest, WhatWasSentWhenTheProcessEndedIsSentAgain) {
+  EXPECT_TRUE(Write(Record<Message>("id: 'temp:D1' text: 'a' dirty: 13")));
+  EXPECT_TRUE(UpdateFromEditor(
+      "sections { id: 's:rrrAC000001;cccAC000001' alt_rtml: 'a' } "
+      "sections { id: 's:rrrAC000002;cccAC000001' alt_rtml: 'a' }"));
+  const Payload sent = Claim();
+  EXPECT_EQ(sent.document_cell_sections_size(), 1);
+  EXPECT_EQ(sent.document_cell_sections(0).cell_sections_size(), 2);
+  data_.Reopen();
+  EXPECT_TRUE(storage()->UnclaimDirtyObjects());
+  const Payload again = Claim();
+  EXPECT_EQ(again.messages(0).text(), "a");
+  EXPECT_EQ(again.document_cell_sections(0).cell_sections_size(), 2);
+}
+
+TEST_F(ClaimsTest, MarksWithoutEditsAreDeleted) {
+  data_.db->Put("dirty/tttAA000001", "");
+  data_.db->Put("dirty/uuuAE000002", "");
+  data_.db->Put("dirty/zz:new-kind", "");
+  data_.db->Put("dchunk/tttAA000001/rrrAC000001", "");
+  EXPECT_TRUE(Write(Record<User>("id: 'uuuAE000003' sequence: 1")));
+  data_.db->Put("dirty/uuuAE000003", "");
+  Payload payload;
+  std::string client_id;
+  int64_t sequence = 0;
+  EXPECT_FALSE(
+      storage()->ClaimDirtyObjects(&payload, &client_id, &sequence, &changes_));
+  EXPECT_EQ(payload.ByteSizeLong(), 0u);
+  EXPECT_EQ(data_.Keys("dirty/"), Texts());
+  EXPECT_EQ(data_.Keys("dchunk/"), Texts());
+  EXPECT_EQ(data_.delegate.metrics.size(), 1u);
+}
+
+TEST_F(ClaimsTest, SequencesGrowForTheLifeOfTheStore) {
+  const int64_t start = timestamp();
+  EXPECT_EQ(ClaimSequence(), 0);
+  EXPECT_EQ(client_id_, "none");
+
+  EXPECT_TRUE(Write(Record<Message>("id: 'temp:D1' text: 'a' dirty: 13")));
+  EXPECT_EQ(ClaimSequence(), start);
+  EXPECT_EQ(client_id_.size(), 32u);
+  EXPECT_EQ(data_.Value("preference/client_id"), client_id_);
+  EXPECT_EQ(data_.Value("preference/max_client_sequence"),
+            std::to_string(start + 300'000'000));
+
+  clock_.SetWall(start - 5'000'000);
+  EXPECT_EQ(ClaimSequence(), start + 1);
+
+  const std::string client_id = client_id_;
+  data_.Reopen();
+  EXPECT_EQ(ClaimSequence(), start + 300'000'001);
+  EXPECT_EQ(client_id_, client_id);
+}
+
+}  // namespace
+}  // namespace syncer
