@@ -17,6 +17,7 @@
 #ifndef SYNCER_APP_HANDLERS_FORWARD_H_
 #define SYNCER_APP_HANDLERS_FORWARD_H_
 
+#include "api.pb.h"
 #include "syncer/app/api.h"
 #include "syncer/app/application.h"
 
@@ -43,6 +44,19 @@ bool Forward(Application* application,
   Answer answer;
   if (!(application->api()->*operation)(request, &answer)) return when_failed;
   return done(answer);
+}
+
+// Takes what the server changed into the local data. The editor hears of it as
+// of any other news from the server.
+inline bool Apply(Application* application,
+                  const proto::api::SyncerResponse& response) {
+  application->UpdateFromNetwork(response, Source::USER_ACTION);
+  return true;
+}
+
+inline bool ApplyUnlessError(Application* application,
+                             const proto::api::SyncerResponse& response) {
+  return !response.has_error() && Apply(application, response);
 }
 
 }  // namespace syncer
