@@ -18,6 +18,7 @@
 #include "syncer.pb.h"
 #include "syncer/core/changes.h"
 #include "syncer/core/database/database.h"
+#include "syncer/core/log.h"
 #include "syncer/core/storage/keys.h"
 #include "syncer/core/types/type.h"
 
@@ -25,10 +26,11 @@ namespace syncer {
 namespace {
 
 constexpr char kUser[] = "uuuAE000000";
+constexpr char kCompany[] = "cccAc000000";
 
-// Makes records such as an office of some thousand people has: of 20 records
-// 6 are threads, 4 their documents, 5 their places in folders, 2 people with
-// their contacts and 1 a folder.
+// Makes records such as a large office has: of 20 records 4 are threads with
+// documents, 4 the documents, 2 chats, 5 places in folders, 2 people with their
+// contacts and 1 a folder.
 class World {
  public:
   void Add(int number, Payload* payload) {
@@ -60,6 +62,12 @@ class World {
     }
   }
 
+  void AddSignedInUser(Payload* payload) {
+    User* user = AddRecord(0, 'E', payload->add_users());
+    user->set_id(kUser);
+    user->mutable_company_data()->set_id(kCompany);
+  }
+
   static std::string Id(char type, int number) {
     const std::string digits = std::to_string(number);
     return std::string("wxyA") + type + std::string(6 - digits.size(), '0') +
@@ -72,6 +80,7 @@ class World {
     record->set_id(Id(type, number));
     record->set_sequence(1);
     record->set_part_checksum(1);
+    record->set_modality(1);
     return record;
   }
 
@@ -79,16 +88,33 @@ class World {
     Thread* thread = AddRecord(number, 'A', payload->add_threads());
     thread->set_title(Text(4));
     thread->set_author_id(Id('E', number - number % 20 + 15));
-    thread->set_document_id(Id('B', number + 6));
+    thread->set_member_id(Id('F', number));
+    thread->set_affinity(0.5);
+    thread->set_seen_message_sequence(number);
+    thread->mutable_notification_settings()->set_show_in_inbox(true);
+    thread->mutable_link_settings()->set_company_id(kCompany);
+    thread->add_workgroup_entities()->set_company_id(kCompany);
+    thread->mutable_authoring_company_stub()->set_company_id(kCompany);
+    thread->mutable_authoring_company_stub()->set_name(Text(2));
     thread->set_inbox_position(1'700'000'000'000'000 + number);
     thread->set_created_usec(1'700'000'000'000'000);
     thread->set_updated_usec(1'700'000'000'000'000);
     thread->set_secret_path(Text(2));
     auto* inbox = thread->mutable_inbox_record();
     inbox->set_effective_title(thread->title());
-    inbox->mutable_snippet_message()->set_text(Text(12));
+    inbox->set_max_inbox_visible_message_sequence(number);
+    Message* snippet = AddRecord(number, 'D', inbox->mutable_snippet_message());
+    snippet->set_thread_id(thread->id());
+    snippet->set_author_id(thread->author_id());
+    snippet->set_created_usec(thread->created_usec());
+    snippet->set_text(Text(12));
+    if (number % 20 >= 4) {
+      thread->set_thread_class(proto::threads::ThreadEnum::GROUP_CHAT);
+      return;
+    }
+    thread->set_document_id(Id('B', number + 6));
     auto* data = thread->mutable_search_data();
-    for (int i = 0; i < 4; ++i) data->add_phrases()->set_text(Text(2));
+    for (int i = 0; i < 4; ++i) data->add_phrases()->set_phrase(Text(2));
     data->add_top_document_editors()->set_user_id(thread->author_id());
   }
 
@@ -117,6 +143,7 @@ class FilledDatabase {
     World world;
     proto::api::SyncerResponse response;
     response.mutable_payloads()->set_min_updated_usec(1);
+    world.AddSignedInUser(response.mutable_payloads());
     for (int i = 0; i < count; ++i) {
       world.Add(i, response.mutable_payloads());
     }
@@ -151,55 +178,63 @@ void DatabaseStart(benchmark::State& state) {
   for (auto _ : state) {
     auto database = filled.Open();
     database->EnableThumbnailParcels();
-    Payload primed;
+    auto primed = std::make_unique<Payload>();
     Changes changes(Changes::EDITOR);
-    CHECK(database->InitializeObjects(&primed));
-    CHECK(database->InitializeIndexes(primed, &changes));
+    CHECK(database->InitializeObjects(primed.get()));
+    CHECK(database->InitializeIndexes(*primed, &changes));
     state.PauseTiming();
-    primed.Clear();
+    primed.reset();
     database.reset();
     state.ResumeTiming();
   }
 }
-BENCHMARK(DatabaseStart)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(DatabaseStart)->Unit(benchmark::kMillisecond);
 
 void DatabaseStartFloor(benchmark::State& state) {
   const FilledDatabase& filled = Filled(200'000);
   for (auto _ : state) {
-    const auto database = filled.Open();
-    Payload payload;
+    auto database = filled.Open();
+    auto payload = std::make_unique<Payload>();
     for (const proto::id::Type type : PRIMED_TYPES_) {
       for (db::Scan scan(database->storage()->db(), ObjectKey(type, ""));
            scan.Valid(); scan.Next()) {
-        AddPayloadObject(&payload, scan.rest())
+        AddPayloadObject(payload.get(), scan.rest())
             ->ParsePartialFromArray(scan.value().data(), scan.value().size());
       }
     }
     state.PauseTiming();
-    payload.Clear();
+    payload.reset();
+    database.reset();
     state.ResumeTiming();
   }
 }
-BENCHMARK(DatabaseStartFloor)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(DatabaseStartFloor)->Unit(benchmark::kMillisecond);
 
-// One changed contact: all contacts make up the lists of people.
-void DatabaseApplyMessage(benchmark::State& state) {
+// One changed record.
+template <typename Record>
+void ApplyMessage(benchmark::State& state, char type, int number,
+                  Record* (Payload::*add)()) {
   const auto database = Filled(state.range(0)).Open();
   CHECK(database->Initialize());
   proto::api::SyncerResponse response;
-  Contact* contact = response.mutable_payloads()->add_contacts();
-  *contact = *database->LoadObject<Contact>(World::Id('J', 17));
+  Record* record = (response.mutable_payloads()->*add)();
+  *record = *database->LoadObject<Record>(World::Id(type, number));
   for (auto _ : state) {
-    contact->set_sequence(contact->sequence() + 1);
+    record->set_sequence(record->sequence() + 1);
     Changes changes(Changes::SERVER);
     CHECK(database->ApplySyncerResponse(response, &changes, Source::LISTEN));
   }
 }
-BENCHMARK(DatabaseApplyMessage)
-    ->ArgName("records")
-    ->Arg(2'000)
-    ->Arg(200'000)
-    ->UseRealTime();
+
+void DatabaseApplyThread(benchmark::State& state) {
+  ApplyMessage<Thread>(state, 'A', 0, &Payload::add_threads);
+}
+BENCHMARK(DatabaseApplyThread)->ArgName("records")->Arg(2'000)->Arg(200'000);
+
+void DatabaseApplyContact(benchmark::State& state) {
+  ApplyMessage<Contact>(state, 'J', 17, &Payload::add_contacts);
+}
+BENCHMARK(DatabaseApplyContact)->ArgName("records")->Arg(2'000)->Arg(200'000);
 
 }  // namespace
 }  // namespace syncer
