@@ -109,7 +109,8 @@ ApplicationBridge::InitStatus Client::Open(const Options& options) {
   const auto start_up = messages_->FromBytes(
       "syncer.InitOptions",
       modp::b64_decode(literal.data() + 1, literal.size() - 2));
-  events_->Add("start-up-options", Describe(*start_up));
+  events_->Add("start-up-options",
+               brief_ ? "for " + options.user : ToText(*start_up));
   window_->jsInitialized();
   return status;
 }
@@ -267,7 +268,8 @@ void Client::TellAnswer(int request_id, const Message& response) {
       const auto answer =
           messages_->FromBytes(MessageName(handler, "Response"),
                                call->GetReflection()->GetString(*call, field));
-      text = handler + " " + Describe(*answer);
+      const std::string response = Describe(*answer);
+      text = handler + (response.empty() ? " done" : " " + response);
     }
   }
   events_->Add("answer " + std::to_string(request_id), text);

@@ -101,7 +101,7 @@ bool Commands::Wait(std::istream& arguments) {
   }
   const std::string part = Rest(arguments);
   if (!events_->Wait(event, part, seconds)) {
-    complete_ = false;
+    missing_ += "\n  " + event + " " + part;
     events_->Print("missing " + event + " " + part);
   }
   return true;

@@ -21,8 +21,8 @@ class Commands {
   // written before it runs.
   void Run(std::istream& lines, bool echo);
 
-  // Whether all that a "wait" waited for has come.
-  bool complete() const { return complete_; }
+  // The events for which a "wait" waited in vain, a line each.
+  const std::string& missing() const { return missing_; }
 
  private:
   // False when there is no such command, or when it is malformed.
@@ -34,7 +34,7 @@ class Commands {
   Messages* const messages_;
   Events* const events_;
   std::string error_;  // of the command that runs
-  bool complete_ = true;
+  std::string missing_;
 };
 
 }  // namespace host

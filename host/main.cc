@@ -78,12 +78,20 @@ int Run(const host::Options& options,
   }
 
   host::Commands commands(&client, messages, &events);
-  if (play != nullptr) commands.Run(*play, /*echo=*/true);
+  if (play != nullptr) {
+    commands.Run(*play, /*echo=*/true);
+    events.Print(commands.missing().empty()
+                     ? "\nEverything has come."
+                     : "\nWhat has not come:" + commands.missing());
+  }
   const bool has_terminal = isatty(STDIN_FILENO);
-  if (has_terminal) events.SetPrompt("wexa> ");
+  if (has_terminal) {
+    events.Print("\"help\" lists the commands.");
+    events.SetPrompt("wexa> ");
+  }
   if (has_terminal || play == nullptr) commands.Run(std::cin, /*echo=*/false);
   events.SetPrompt("");
-  return commands.complete() ? 0 : 1;
+  return commands.missing().empty() ? 0 : 1;
 }
 
 }  // namespace

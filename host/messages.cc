@@ -5,6 +5,7 @@
 #include <google/protobuf/text_format.h>
 
 #include <fstream>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -19,10 +20,8 @@ class FirstError : public google::protobuf::io::ErrorCollector {
  public:
   explicit FirstError(std::string* text) : text_(text) {}
 
-  void AddError(int, int column, const std::string& message) override {
-    if (text_->empty()) {
-      *text_ = message + " (column " + std::to_string(column + 1) + ")";
-    }
+  void AddError(int, int, const std::string& message) override {
+    if (text_->empty()) *text_ = message;
   }
 
  private:
@@ -72,7 +71,9 @@ std::string GetTitle(const Message& record) {
   return "";
 }
 
-void Summarize(const Message& message, std::vector<std::string>* parts) {
+// Adds what the message holds to `parts`, and the ids of its records to `ids`.
+void Summarize(const Message& message, std::vector<std::string>* parts,
+               std::set<std::string>* ids) {
   for (const FieldDescriptor* field : GetFields(message)) {
     if (field->cpp_type() != FieldDescriptor::CPPTYPE_MESSAGE) continue;
     const std::vector<const Message*> messages = GetMessages(message, field);
@@ -84,16 +85,30 @@ void Summarize(const Message& message, std::vector<std::string>* parts) {
       }
     } else if (type->FindFieldByName("sequence") != nullptr &&
                type->FindFieldByName("id") != nullptr) {  // records
-      std::string part = std::to_string(messages.size()) + " " + field->name();
+      std::string titles;
       for (const Message* record : messages) {
+        ids->insert(GetString(*record, "id"));
         const std::string title = GetTitle(*record);
-        if (!title.empty()) part += " \"" + title + "\"";
+        if (!title.empty()) titles += " \"" + title + "\"";
       }
-      parts->push_back(part);
+      parts->push_back(titles.empty() ? std::to_string(messages.size()) + " " +
+                                            field->name()
+                                      : field->name() + titles);
     } else {
-      for (const Message* part : messages) Summarize(*part, parts);
+      for (const Message* part : messages) Summarize(*part, parts, ids);
     }
   }
+  if (message.GetDescriptor()->full_name() != "syncer.ChangesData") return;
+  // What the editor is only told to load again.
+  const FieldDescriptor* changed =
+      message.GetDescriptor()->FindFieldByName("ids");
+  const Reflection* reflection = message.GetReflection();
+  std::string others;
+  for (int i = 0; i < reflection->FieldSize(message, changed); ++i) {
+    const std::string id = reflection->GetRepeatedString(message, changed, i);
+    if (!ids->contains(id)) others += " " + id;
+  }
+  if (!others.empty()) parts->push_back("changed" + others);
 }
 
 }  // namespace
@@ -158,7 +173,8 @@ std::string ToText(const Message& message) {
 
 std::string Summarize(const Message& message) {
   std::vector<std::string> parts;
-  Summarize(message, &parts);
+  std::set<std::string> ids;
+  Summarize(message, &parts, &ids);
   if (parts.empty()) return ToText(message);
   std::string text;
   for (const std::string& part : parts) {

@@ -43,7 +43,7 @@ std::string ToText(const Message& message);
 // The records in a message by their titles, and the temporary ids that were
 // replaced; all of it where there is neither:
 //
-//   thread "Trip to Rome", 2 sections "Monday" "Colosseum", 1 folder_object
+//   threads "Trip to Rome", sections "Monday" "Tuesday", 2 thread_members
 std::string Summarize(const Message& message);
 
 }  // namespace host
