@@ -5,7 +5,9 @@
 
 namespace diagnostic {
 
-// Writes the report. False when it stopped early.
+// Writes what the installer and the installed versions have left on disk: their
+// logs and a listing of the product's folder. What is missing or unreadable is
+// named in the report, which then goes on. False when it had to stop early.
 bool GenerateDiagnostic(std::FILE* file);
 
 }  // namespace diagnostic
