@@ -1,3 +1,5 @@
+#include <vector>
+
 #include "api.pb.h"
 #include "syncer/app/application.h"
 #include "syncer/app/delegate.h"
@@ -61,11 +63,13 @@ bool Application::UpdateFromNetwork(const proto::api::SyncerResponse& response,
     LOG(INFO) << "BULK Server sent " << response.resources_size()
               << " bulk payloads to download";
   }
+  std::vector<std::string> urls;
   for (const proto::api::SyncerResource& resource : response.resources()) {
     if (resource.type() == proto::api::SyncerResource::PAYLOADS) {
-      bulk_download_loop_->Enqueue(resource.url());
+      urls.push_back(resource.url());
     }
   }
+  bulk_download_loop_->Enqueue(urls);
 
   const auto& notifications = response.payloads().notifications();
   if (source == notification_source_ && !notifications.empty()) {

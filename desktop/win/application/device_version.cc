@@ -1,6 +1,4 @@
-#include "desktop/win/application/device_version.h"
-
-#include <modp_b64.h>
+#include "wexa/device_version.h"
 
 #include <cstdlib>
 #include <ctime>
@@ -58,8 +56,7 @@ void DeviceVersion::GetDeviceVersion(
 std::string DeviceVersion::GetDeviceVersion() const {
   proto::api::DeviceVersion device_version;
   GetDeviceVersion(&device_version);
-  std::string text = syncer::ToBytes(device_version);
-  return modp::b64_encode(text);
+  return syncer::ToBase64(syncer::ToBytes(device_version));
 }
 
 int32_t GetUtcOffset() {

@@ -18,13 +18,13 @@ BulkDownloadLoop::BulkDownloadLoop(API* api, Database* database,
 
 BulkDownloadLoop::~BulkDownloadLoop() { Stop(); }
 
-void BulkDownloadLoop::Enqueue(const std::string& url) {
-  {
-    Lock lock(&mutex_);
-    if (std::find(queue_.begin(), queue_.end(), url) != queue_.end()) return;
+void BulkDownloadLoop::Enqueue(const std::vector<std::string>& urls) {
+  Lock lock(&mutex_);
+  for (const std::string& url : urls) {
+    if (std::find(queue_.begin(), queue_.end(), url) != queue_.end()) continue;
     queue_.push_back(url);
+    ScheduleAgain(0);
   }
-  ScheduleAgain(0);
 }
 
 void BulkDownloadLoop::Hold() {

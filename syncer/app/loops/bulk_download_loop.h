@@ -3,6 +3,7 @@
 
 #include <deque>
 #include <string>
+#include <vector>
 
 #include "syncer/app/loops/loop.h"
 #include "syncer/core/mutex.h"
@@ -25,8 +26,8 @@ class BulkDownloadLoop : public Loop {
                    Loop* checksum_loop);
   ~BulkDownloadLoop() override;
 
-  // Does nothing when the address is queued already. Any thread may call.
-  void Enqueue(const std::string& url);
+  // Leaves out those that are queued already. Any thread may call.
+  void Enqueue(const std::vector<std::string>& urls);
 
   // Between the two the client may refuse requests: downloads that fail then
   // are tried again later. Calls nest.
@@ -41,11 +42,6 @@ class BulkDownloadLoop : public Loop {
   std::string Name() const override { return "BulkDownloadLoop"; }
 
  private:
-  // The first in the queue, or an empty text after having started the checksum
-  // loop.
-  std::string NextUrl();
-  void Dequeue();
-
   // Whether the loop was held at any time since that many holds had ended.
   bool HeldSince(int ended_holds);
 

@@ -54,15 +54,14 @@ TEST_F(BulkDownloadLoopTest, DownloadsInOrderAndThenAllowsChecksums) {
   const LogLines log;
   loop_.AllowChecksums(true);
   checksum_loop_.Start();
-  during_call_ = [this] {
-    during_call_ = [] {};
+  bool first = true;
+  during_call_ = [&] {
+    if (!first) return;
+    first = false;
     EXPECT_FALSE(checksum_loop_.WakeNow());  // stopped
-    loop_.Enqueue("a");
-    loop_.Enqueue("https://bad/b?signature=secret");
-    loop_.Enqueue("c");
-    loop_.Enqueue("c");
+    loop_.Enqueue({"a", "https://bad/b?signature=secret", "c", "c"});
   };
-  loop_.Enqueue("a");
+  loop_.Enqueue({"a"});
   for (int pass = 0; pass < 4; ++pass) {
     EXPECT_TRUE(loop_.PassesAfter(0, &clock_));
   }
@@ -73,7 +72,7 @@ TEST_F(BulkDownloadLoopTest, DownloadsInOrderAndThenAllowsChecksums) {
   EXPECT_EQ(log.warnings(),
             Lines{"BULK Skipping after two attempts: https://bad/b"});
 
-  loop_.Enqueue("a");  // not queued any more
+  loop_.Enqueue({"a"});  // not queued any more
   EXPECT_TRUE(loop_.PassesAfter(0, &clock_));
   EXPECT_EQ(Downloads().size(), 5u);
 }
@@ -87,7 +86,7 @@ TEST_F(BulkDownloadLoopTest, KeepsWhatFailsWhileTheClientIsHeld) {
     loop_.Hold();
     loop_.Release();
   };
-  loop_.Enqueue("bad");
+  loop_.Enqueue({"bad"});
   EXPECT_TRUE(loop_.PassesAfter(0, &clock_));
   EXPECT_EQ(log.warnings(), Lines());
   loop_.Hold();

@@ -3,16 +3,15 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
-#include <chrono>
-#include <condition_variable>
 #include <functional>
-#include <mutex>
 #include <string>
 #include <thread>
 #include <vector>
 
 #include "syncer/core/clock.h"
 #include "testing/no_threads.h"
+#include "testing/observed_loop.h"
+#include "testing/wait.h"
 
 namespace syncer {
 namespace {
@@ -27,9 +26,8 @@ class RecordingLoop : public Loop {
 
   // Waits until so much has been written down, and answers all of it.
   std::string Events(size_t count) {
-    std::unique_lock lock(mutex_);
-    changed_.wait_for(lock, std::chrono::seconds(20),
-                      [&] { return events_.size() >= count; });
+    Lock lock(&mutex_);
+    WaitUntil(&changed_, [&] { return events_.size() >= count; });
     return events_;
   }
 
@@ -48,28 +46,19 @@ class RecordingLoop : public Loop {
 
  private:
   void Add(const std::string& event) {
-    std::lock_guard lock(mutex_);
+    Lock lock(&mutex_);
     events_ += event;
-    changed_.notify_all();
+    changed_.Broadcast();
   }
 
-  std::mutex mutex_;
-  std::condition_variable changed_;
+  Mutex mutex_;
+  CondVar changed_{&mutex_};
   std::string events_;
   std::atomic<bool> in_pass_ = false;
 };
 
 class LoopTest : public testing::Test {
  protected:
-  // Gives the loop's thread the time to do what it should not.
-  void Settle() {
-    RecordingLoop other;
-    other.during_pass = [&other] { other.ScheduleAgain(0); };
-    other.Start();
-    other.WakeNow();
-    other.Events(20);
-  }
-
   SettableClock clock_{0};
   RecordingLoop loop_;
 };

@@ -66,6 +66,16 @@ class SavePayloadsLoopTest : public testing::Test {
         "text: 'hello' dirty: 9");
   }
 
+  void WriteCell() {
+    Changes changes(Changes::EDITOR);
+    ASSERT_TRUE(database_->storage()->UpdateFromEditor(
+        "tttAA000001", "dddAB000001",
+        FromText<DocumentData>(
+            "sections { id: 's:rrrAC000001;cccAC000001' alt_rtml: 'cell'"
+            "  parents { ids: 'rrrAC000001' ids: 'cccAC000001' } dirty: 14 }"),
+        &changes, [] { return Lines(); }, proto::rollouts::RolloutState()));
+  }
+
   // Whether the message waits to be sent, as it was written.
   bool IsUnsaved() {
     const auto message = database_->storage()->Read<Message>(kMessage);
@@ -150,6 +160,7 @@ TEST_F(SavePayloadsLoopTest, BacksOffAndReportsWhatIsUnsaved) {
                              "' root_id: '" + root + "' thread_id: '" + root +
                              "' dirty: 9");
   }
+  WriteCell();
   status_code_ = 503;
   loop_.Start();
   loop_.WakeNow();
@@ -159,7 +170,8 @@ TEST_F(SavePayloadsLoopTest, BacksOffAndReportsWhatIsUnsaved) {
   }
   const std::string report =
       "unsaved_changes { thread_id: \"tttAA000001\" "
-      "message_ids: \"temp:D01\" section_ids: \"temp:C:tttAA000001\" } "
+      "message_ids: \"temp:D01\" section_ids: \"temp:C:tttAA000001\" "
+      "cell_section_ids: \"s:rrrAC000001;cccAC000001\" } "
       "most_recent_response_status_code: 503";
   EXPECT_EQ(host_.lines,
             (Lines{"saving", report, report, report, report, report, report}));
@@ -192,16 +204,7 @@ TEST_F(SavePayloadsLoopTest, IgnoresAnAnswerOnceItIsToStop) {
 }
 
 TEST_F(SavePayloadsLoopTest, SendsAgainWhatAnEarlierProcessSent) {
-  database_.Apply(
-      "payloads { sections { id: 'rrrAC000001' thread_id: 'tttAA000001'"
-      "                      sequence: 1 }"
-      "           sections { id: 'cccAC000001' thread_id: 'tttAA000001'"
-      "                      sequence: 1 } }",
-      Source::PARTIAL);
-  database_.Write<Section>(
-      "id: 's:rrrAC000001;cccAC000001' thread_id: 'tttAA000001' "
-      "document_id: 'dddAB000001' dirty: 9 "
-      "parents { ids: 'rrrAC000001' ids: 'cccAC000001' }");
+  WriteCell();
   Changes changes(Changes::EDITOR);
   Request claimed;
   ASSERT_TRUE(database_->FillSavePayloadsRequest(&claimed, &changes));
