@@ -59,9 +59,8 @@ class FaultyEnv : public leveldb::EnvWrapper {
     leveldb::Status Flush() override {
       return env_->killed() ? leveldb::Status::OK() : target_->Flush();
     }
-    leveldb::Status Sync() override {
-      return env_->killed() ? leveldb::Status::OK() : target_->Sync();
-    }
+    // The end of a process loses nothing that the system was given.
+    leveldb::Status Sync() override { return Flush(); }
     leveldb::Status Close() override {
       return target_ ? target_->Close() : leveldb::Status::OK();
     }

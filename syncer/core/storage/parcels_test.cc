@@ -1,0 +1,121 @@
+#include "syncer/core/storage/storage_fixture.h"
+
+namespace syncer {
+namespace {
+
+class ParcelsTest : public StorageTest {
+ protected:
+  bool Queue(int type, const std::string& key, const std::string& version) {
+    return storage()->QueueParcelDownloads({{type, key, version}});
+  }
+};
+
+TEST_F(ParcelsTest, OnlyNewerVersionsAreFetched) {
+  EXPECT_TRUE(Apply("parcels { key: 'k' version: '9' hash: 5 data: 'a' }"));
+  EXPECT_TRUE(Queue(Parcel::THUMBNAIL, "k", "0"));
+  EXPECT_TRUE(Queue(Parcel::THUMBNAIL, "k", "9"));
+  EXPECT_TRUE(Queue(1, "k", "12"));  // no known type
+  EXPECT_EQ(data_.delegate.parcels_wakes, 0);
+  EXPECT_TRUE(Queue(Parcel::THUMBNAIL, "k", "10"));
+  EXPECT_TRUE(Queue(Parcel::THUMBNAIL, "k", "12"));
+  EXPECT_TRUE(Queue(Parcel::THUMBNAIL, "k/10", "1"));
+  EXPECT_EQ(data_.delegate.parcels_wakes, 3);
+
+  google::protobuf::RepeatedPtrField<Parcel> downloads;
+  EXPECT_TRUE(storage()->ReadParcelDownloads(&downloads));
+  ASSERT_EQ(downloads.size(), 3);
+  EXPECT_EQ(downloads[0].ShortDebugString(),
+            "type: THUMBNAIL key: \"k\" version: \"10\" hash: 5");
+
+  // What arrives is not fetched again, nor is anything older.
+  EXPECT_TRUE(Apply("parcels { key: 'k' version: '11' data: 'b' }"));
+  EXPECT_EQ(Keys(), (Texts{"parcel/data/A/k", "parcel/download/A/k/10/1",
+                           "parcel/download/A/k/12"}));
+  Parcel parcel;
+  EXPECT_TRUE(storage()->ReadParcel(Parcel::THUMBNAIL, "k", &parcel));
+  EXPECT_EQ(parcel.ShortDebugString(),
+            "type: THUMBNAIL key: \"k\" version: \"11\" data: \"b\"");
+}
+
+TEST_F(ParcelsTest, ManifestsWaitToBeProcessed) {
+  const std::string manifest = "parcels { type: ELEMENT_RESOURCE_MANIFEST ";
+  EXPECT_TRUE(Apply(manifest + "key: 'k' version: '10' data: 'a' }" + manifest +
+                    "key: 'k' version: '9' data: 'b' }"));
+  EXPECT_TRUE(Apply(manifest + "key: 'k' version: '8' data: 'c' }"));
+  std::vector<Parcel> pending;
+  EXPECT_TRUE(storage()->ReadPendingParcels(&pending));
+  ASSERT_EQ(pending.size(), 1u);
+  EXPECT_EQ(pending[0].version(), "10");
+  EXPECT_EQ(data_.delegate.pending_parcels_wakes, 2);
+
+  Parcel older = pending[0];
+  older.set_version("9");
+  EXPECT_FALSE(storage()->FinalizePendingParcel(older, &changes_));
+  EXPECT_TRUE(storage()->FinalizePendingParcel(pending[0], &changes_));
+  EXPECT_EQ(Keys(), Texts{"parcel/data/C/k"});
+  EXPECT_EQ(data_.Value("parcel/data/C/k"), pending[0].SerializeAsString());
+  EXPECT_FALSE(storage()->FinalizePendingParcel(pending[0], &changes_));
+
+  // A type of a newer server would read as THUMBNAIL.
+  Payload payload;
+  payload.add_parcels()->ParseFromString("\x08\x07\x12\x01x\x2a\x01y");
+  EXPECT_TRUE(storage()->ApplyPayload(payload, &changes_, Source::PARTIAL));
+  EXPECT_EQ(Keys(), Texts{"parcel/data/C/k"});
+}
+
+TEST_F(ParcelsTest, ThumbnailsGoWithTheirDocuments) {
+  const auto store = [this] {
+    EXPECT_TRUE(
+        Apply("parcels { key: 'dddAB000001' version: '1' data: 'a' } "
+              "parcels { key: 'dddAB000002' version: '1' data: 'a' }"));
+    EXPECT_TRUE(Queue(Parcel::THUMBNAIL, "dddAB000001", "2"));
+  };
+  const Texts left = {"parcel/data/A/dddAB000002"};
+  EXPECT_TRUE(Write(Record<Document>("id: 'dddAB000001' deleted: true"),
+                    Record<Document>("id: 'dddAB000002'")));
+  store();
+  storage()->EnableThumbnailParcels();
+  EXPECT_TRUE(storage()->DereferenceDeletedDocumentThumbnails(&changes_));
+  EXPECT_EQ(data_.Keys("parcel/"), left);
+  store();
+  EXPECT_TRUE(Write(Record<Document>("id: 'dddAB000001' deleted: true")));
+  EXPECT_EQ(data_.Keys("parcel/"), left);
+  // A new document that the server refuses.
+  EXPECT_TRUE(Write(Record<Document>("id: 'temp:B1' dirty: 1")));
+  EXPECT_TRUE(Apply("parcels { key: 'temp:B1' version: '1' data: 'a' }"));
+  EXPECT_TRUE(Answer(Claim(), ""));
+  EXPECT_EQ(data_.Keys("parcel/"), left);
+  EXPECT_EQ(log_.errors().size(), 1u);
+}
+
+TEST_F(ParcelsTest, FragmentCollections) {
+  EXPECT_TRUE(
+      Apply("fragment_collections { id: 'Thread/all' updated_usec: 7 "
+            "  fragments { id: 'f1' updated_usec: 1 } "
+            "  fragments { id: 'f2' updated_usec: 2 } "
+            "  fragments { id: 'f3' deleted: true } } "
+            "fragment_collections { id: 'Thread/all' collection_extra_id: 'x' "
+            "  fragments { id: 'f1' updated_usec: 1 } }"));
+  EXPECT_EQ(Keys(),
+            (Texts{"fragment/Thread/all/x>/f1", "fragment/Thread/all>/f1",
+                   "fragment/Thread/all>/f2", "fragment_collection/Thread/all",
+                   "fragment_collection/Thread/all/x"}));
+  std::vector<proto::fragments::CollectionData> collections;
+  storage()->ReadFragmentCollections(&collections);
+  ASSERT_EQ(collections.size(), 5u);
+  EXPECT_EQ(collections[0].updated_usec(), 7);
+  EXPECT_EQ(collections[2].ShortDebugString(),
+            "fragment_collection_id: \"Company/thread/all\" updated_usec: 0");
+
+  EXPECT_TRUE(
+      Apply("fragment_collections { id: 'Thread/all' tombstone_usec: 2 }"));
+  std::map<std::string, proto::fragments::Fragment> fragments;
+  storage()->ReadFragments("fragment/", &fragments);
+  ASSERT_EQ(fragments.size(), 1u);
+  EXPECT_EQ(fragments.begin()->first, "fragment/Thread/all>/f2");
+  EXPECT_TRUE(Apply("fragment_collections { id: 'Thread/all' deleted: true }"));
+  EXPECT_EQ(Keys(), Texts{"fragment_collection/Thread/all/x"});
+}
+
+}  // namespace
+}  // namespace syncer
