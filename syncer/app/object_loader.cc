@@ -132,8 +132,8 @@ int ObjectLoad::Run() {
       return kFailed;
     }
     if (answer.has_error()) {
-      // The load ends below its stage, but it did take place: who waits for no
-      // more than that gets the error as its result.
+      // The load ends early but has not failed: whoever waited only for its
+      // start gets the error as a result.
       if (!answer.error().should_retry()) {
         fields["error_message"] = answer.error().message();
         metrics_->Record("load_object_failure", fields);
