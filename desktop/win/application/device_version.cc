@@ -1,7 +1,5 @@
 #include "desktop/win/application/device_version.h"
 
-#include <modp_b64.h>
-
 #include <cstdlib>
 #include <ctime>
 
@@ -9,6 +7,7 @@
 #include "syncer/core/bytes.h"
 #include "syncer/core/clock.h"
 #include "syncer/core/log.h"
+#include "syncer/core/mutex.h"
 
 namespace {
 
@@ -57,11 +56,14 @@ void DeviceVersion::GetDeviceVersion(
 std::string DeviceVersion::GetDeviceVersion() const {
   proto::api::DeviceVersion device_version;
   GetDeviceVersion(&device_version);
-  std::string text = syncer::ToBytes(device_version);
-  return modp::b64_encode(text);
+  return syncer::ToBase64(syncer::ToBytes(device_version));
 }
 
 int32_t GetUtcOffset() {
+  // The C library locks what tzset changes, but the thread sanitizer can't
+  // know.
+  static syncer::Mutex mutex;
+  syncer::Lock lock(&mutex);
   tzset();
   const std::time_t now = syncer::timestamp() / 1000000;
   std::tm local;

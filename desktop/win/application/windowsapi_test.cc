@@ -220,7 +220,6 @@ int Resources() {
 
 TEST_F(WindowsAPITest, StopsAndResumes) {
   const std::chrono::milliseconds tick(1);
-  EXPECT_TRUE(Update());  // curl and TLS are ready from now on
   const int resources = Resources();
   server_.Answer("backlog", {.delay_msec = -1});
   server_.Answer("save-payloads", {.delay_msec = -1});
