@@ -93,8 +93,8 @@ Scan::Scan(const DB* db, std::string prefix, bool fill_cache)
 
 Scan::~Scan() {
   if (!iterator_->status().ok()) {
-    LOG(ERROR) << "Not all of " << prefix_
-               << " could be read: " << iterator_->status().ToString();
+    LOG(ERROR) << "Not all of \"" << prefix_
+               << "\" could be read: " << iterator_->status().ToString();
   }
 }
 
