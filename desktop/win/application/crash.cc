@@ -1,4 +1,4 @@
-#include "desktop/win/application/crash.h"
+#include "wexa/crash.h"
 
 #include <cstdlib>
 

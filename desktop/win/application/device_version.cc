@@ -1,4 +1,4 @@
-#include "desktop/win/application/device_version.h"
+#include "wexa/device_version.h"
 
 #include <cstdlib>
 #include <ctime>

@@ -1,4 +1,4 @@
-#include "desktop/win/application/device_version.h"
+#include "wexa/device_version.h"
 
 #include <gtest/gtest.h>
 #include <modp_b64.h>
@@ -6,8 +6,8 @@
 #include <csignal>
 
 #include "api.pb.h"
-#include "desktop/win/application/crash.h"
 #include "syncer/core/clock.h"
+#include "wexa/crash.h"
 
 namespace {
 

@@ -17,13 +17,13 @@
 #include <fstream>
 
 #include "api.pb.h"
-#include "desktop/win/application/device_version.h"
 #include "desktop/win/application/http_request.h"
 #include "platform/files.h"
 #include "platform/gzip.h"
 #include "syncer.pb.h"
 #include "syncer/app/delegate.h"
 #include "syncer/core/log.h"
+#include "wexa/device_version.h"
 
 namespace syncer {
 namespace {

@@ -59,6 +59,17 @@ inline bool ApplyUnlessError(Application* application,
   return !response.has_error() && Apply(application, response);
 }
 
+// For answers whose error is for the user to read: the call then succeeds, and
+// the response tells.
+template <typename Answer, typename Response>
+bool ApplyOrTellError(Application* application, const Answer& answer,
+                      Response* response) {
+  if (!answer.has_error()) return Apply(application, answer.updates());
+  if (!answer.error().has_message()) return false;
+  response->set_error_message(answer.error().message());
+  return true;
+}
+
 }  // namespace syncer
 
 #endif  // SYNCER_APP_HANDLERS_FORWARD_H_

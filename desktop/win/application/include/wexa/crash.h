@@ -1,7 +1,7 @@
 // Three ways for the host to end the process, to see that it reports each.
 
-#ifndef DESKTOP_WIN_APPLICATION_CRASH_H_
-#define DESKTOP_WIN_APPLICATION_CRASH_H_
+#ifndef WEXA_CRASH_H_
+#define WEXA_CRASH_H_
 
 class Crash {
  public:
@@ -16,4 +16,4 @@ class Crash {
   [[noreturn]] static void CheckFail();
 };
 
-#endif  // DESKTOP_WIN_APPLICATION_CRASH_H_
+#endif  // WEXA_CRASH_H_

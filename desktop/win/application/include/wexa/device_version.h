@@ -1,7 +1,7 @@
 // What every request tells the server about this client.
 
-#ifndef DESKTOP_WIN_APPLICATION_DEVICE_VERSION_H_
-#define DESKTOP_WIN_APPLICATION_DEVICE_VERSION_H_
+#ifndef WEXA_DEVICE_VERSION_H_
+#define WEXA_DEVICE_VERSION_H_
 
 #include <atomic>
 #include <cstdint>
@@ -42,4 +42,4 @@ class DeviceVersion {
 // Minutes that local time is ahead of UTC, daylight saving time included.
 int32_t GetUtcOffset();
 
-#endif  // DESKTOP_WIN_APPLICATION_DEVICE_VERSION_H_
+#endif  // WEXA_DEVICE_VERSION_H_
