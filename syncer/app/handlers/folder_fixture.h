@@ -2,10 +2,10 @@
 #define SYNCER_APP_HANDLERS_FOLDER_FIXTURE_H_
 
 #include <gtest/gtest.h>
+#include <re2/re2.h>
 
 #include <algorithm>
 #include <map>
-#include <regex>
 #include <string>
 #include <vector>
 
@@ -47,8 +47,7 @@ class FolderTest : public testing::Test {
         std::string text = payload.GetReflection()
                                ->GetRepeatedMessage(payload, field, i)
                                .ShortDebugString();
-        text =
-            std::regex_replace(text, std::regex("(temp:.)[0-9a-f]{31}"), "$1");
+        RE2::GlobalReplace(&text, "(temp:.)[0-9a-f]{31}", "\\1");
         std::replace(text.begin(), text.end(), '"', '\'');
         texts.push_back(field->name() + " " + text);
       }
