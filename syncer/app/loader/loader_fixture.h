@@ -25,6 +25,15 @@ inline Texts Ids(const std::string& kind, int first, int last) {
   return ids;
 }
 
+// The id of the signed-in user's view of a Tavrel record, in a thread if one is
+// given. The record's own id has 15 characters, and so has the organization's.
+constexpr char kOrganization[] = "ooooooooooooooo";
+inline std::string RecordId(int number) { return Id("rrrr", number) + "rrrr"; }
+inline std::string ViewId(int number, const std::string& thread_id = "") {
+  return std::string("tr-v:") + kOrganization + "/" + RecordId(number) +
+         "/uuuAE000001" + (thread_id.empty() ? "" : "/" + thread_id);
+}
+
 // For what the editor gets when it asks for data.
 class LoaderTest : public FolderTest {
  protected:
