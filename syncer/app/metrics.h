@@ -55,10 +55,8 @@ class Metrics {
   void ClearSourceNavActionId();
 
  private:
-  Mutex mutex_;
+  Mutex mutex_;  // guards the rest
   std::unique_ptr<proto::api::RecordMetricsRequest> request_;
-
-  Mutex nav_action_mutex_;  // taken after the other one
   std::map<std::thread::id, std::string> nav_action_ids_;
 };
 

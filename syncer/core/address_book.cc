@@ -97,9 +97,8 @@ void LocalIndexes::UpdateAddressBookContacts(Storage* storage,
   std::stable_sort(
       address_book_.begin(), address_book_.end(),
       [](const AddressBookEntry& contact, const AddressBookEntry& other) {
-        if (HigherScore(contact->affinity(), other->affinity())) return true;
-        if (HigherScore(other->affinity(), contact->affinity())) return false;
-        return contact->name() < other->name();
+        const int order = CompareScores(contact->affinity(), other->affinity());
+        return order != 0 ? order < 0 : contact->name() < other->name();
       });
 
   const std::vector<std::string> suffixes = CompanySuffixes(*storage, user_id_);

@@ -14,6 +14,9 @@ namespace syncer {
 // missing, and what a server, an editor or a disk sent may lack one.
 std::string ToBytes(const google::protobuf::MessageLite& message);
 
+// The standard Base64 text of bytes.
+std::string ToBase64(const std::string& bytes);
+
 }  // namespace syncer
 
 #endif  // SYNCER_CORE_BYTES_H_

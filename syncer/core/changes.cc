@@ -49,10 +49,17 @@ void AddTempIds(
 Changes::Changes(Origin origin)
     : origin_(origin),
       start_usec_(timestamp()),
-      data_(std::make_unique<Payload>()) {}
+      data_(std::make_shared<Payload>()) {}
+Changes::Changes(const Changes&) = default;
 Changes::Changes(Changes&&) = default;
 Changes& Changes::operator=(Changes&&) = default;
 Changes::~Changes() = default;
+
+Changes Changes::Clone() const {
+  Changes copy(*this);
+  copy.data_ = std::make_shared<Payload>(*data_);
+  return copy;
+}
 
 void Changes::AddObject(const Type& type,
                         const google::protobuf::Message& object,

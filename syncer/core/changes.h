@@ -54,6 +54,9 @@ class Changes {
   Changes& operator=(Changes&&);
   ~Changes();
 
+  // An independent copy.
+  Changes Clone() const;
+
   Origin origin() const { return origin_; }
 
   // Holds for the objects recorded from now on.
@@ -126,6 +129,8 @@ class Changes {
     bool in_place = true;
   };
 
+  Changes(const Changes&);  // shares the data
+
   void Serialize(ChangesData* changes_data, bool for_js) const;
 
   Origin origin_;
@@ -148,7 +153,7 @@ class Changes {
   std::set<std::string> presence_messaging_ids_;
   bool unread_count_changed_ = false;
   bool leveldb_write_error_ = false;
-  std::unique_ptr<Payload> data_;  // the copies that travel to the editor
+  std::shared_ptr<Payload> data_;  // the copies that travel to the editor
 };
 
 }  // namespace syncer

@@ -93,8 +93,8 @@ Scan::Scan(const DB* db, std::string prefix, bool fill_cache)
 
 Scan::~Scan() {
   if (!iterator_->status().ok()) {
-    LOG(ERROR) << "Not all of " << prefix_
-               << " could be read: " << iterator_->status().ToString();
+    LOG(ERROR) << "Not all of \"" << prefix_
+               << "\" could be read: " << iterator_->status().ToString();
   }
 }
 
@@ -103,6 +103,23 @@ bool Scan::Valid() const {
 }
 
 void Scan::Next() { iterator_->Next(); }
+
+void Scan::SeekToLast() {
+  // The first key above all those with the prefix.
+  std::string end = prefix_;
+  while (!end.empty() && end.back() == '\xff') end.pop_back();
+  if (!end.empty()) {
+    ++end.back();
+    iterator_->Seek(end);
+  }
+  if (end.empty() || !iterator_->Valid()) {
+    iterator_->SeekToLast();
+  } else {
+    iterator_->Prev();
+  }
+}
+
+void Scan::Previous() { iterator_->Prev(); }
 
 Slice Scan::rest() const {
   Slice rest = key();

@@ -114,7 +114,11 @@ class Scan {
   bool Valid() const;
   void Next();
 
-  // Valid until Next().
+  // For a walk from the end.
+  void SeekToLast();
+  void Previous();
+
+  // Valid until the next step.
   leveldb::Slice key() const { return iterator_->key(); }
   leveldb::Slice rest() const;  // the key without the prefix
   leveldb::Slice value() const { return iterator_->value(); }

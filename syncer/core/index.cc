@@ -34,6 +34,15 @@ void Index::Read(const std::string& name, std::vector<std::string>* ids) const {
   }
 }
 
+void Index::ReadBackwards(
+    const std::string& name,
+    const std::function<bool(const std::string& id)>& callback) const {
+  db::Scan scan(db_, EntryPrefix(name));
+  for (scan.SeekToLast(); scan.Valid(); scan.Previous()) {
+    if (!callback(scan.value().ToString())) return;
+  }
+}
+
 void Index::ReadEntries(
     const std::string& name,
     std::vector<std::pair<std::string, std::string>>* entries) const {

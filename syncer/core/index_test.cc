@@ -60,6 +60,17 @@ TEST(IndexTest, ListsIdsInTheOrderOfTheirKeys) {
       entries,
       (Entries{{"id0", ""}, {"id#2", "b#"}, {"id1", "b"}, {"id3", "child/x"}}));
   EXPECT_EQ(data.Ids("Test/a"), (Ids{"id0", "id#2", "id1", "id3"}));
+  for (const auto& [name, expected] : std::map<std::string, Ids>{
+           {"Test/a", {"id3", "id1", "id#2"}},  // stops there
+           {"Test/ab", {"id4"}},                // the last of the store
+           {"Test/b", {}}}) {
+    Ids ids;
+    data.index->ReadBackwards(name, [&ids](const std::string& id) {
+      ids.push_back(id);
+      return ids.size() < 3;
+    });
+    EXPECT_EQ(ids, expected) << name;
+  }
   EXPECT_TRUE(data.index->HasEntries("Test"));
   EXPECT_FALSE(data.index->HasEntries("Test/b"));
 

@@ -31,7 +31,7 @@ LocalIndexes::IdList SortByAffinity(
     std::vector<std::pair<double, std::string>> contacts) {
   std::stable_sort(contacts.begin(), contacts.end(),
                    [](const auto& contact, const auto& other) {
-                     return HigherScore(contact.first, other.first);
+                     return CompareScores(contact.first, other.first) < 0;
                    });
   auto ids = std::make_shared<std::vector<std::string>>();
   for (auto& [affinity, id] : contacts) ids->push_back(std::move(id));

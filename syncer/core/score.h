@@ -5,11 +5,12 @@
 
 namespace syncer {
 
-// Whether a score stands before another one, the highest first. The server may
-// send what is no number: it comes last. A plain `>` does not order it, and
-// sorts that rely on an order run wild.
-inline bool HigherScore(double score, double other) {
-  return score > other || (std::isnan(other) && !std::isnan(score));
+// Negative when `a` stands before `b`, positive when after it: higher scores
+// come first. What is no number comes last; the server may send such, a plain
+// `>` does not order it, and a sort without an order runs wild.
+inline int CompareScores(double a, double b) {
+  if (std::isnan(a) || std::isnan(b)) return std::isnan(a) - std::isnan(b);
+  return (a < b) - (a > b);
 }
 
 }  // namespace syncer

@@ -17,6 +17,7 @@
 #ifndef SYNCER_APP_HANDLERS_FORWARD_H_
 #define SYNCER_APP_HANDLERS_FORWARD_H_
 
+#include "api.pb.h"
 #include "syncer/app/api.h"
 #include "syncer/app/application.h"
 
@@ -43,6 +44,30 @@ bool Forward(Application* application,
   Answer answer;
   if (!(application->api()->*operation)(request, &answer)) return when_failed;
   return done(answer);
+}
+
+// Takes what the server changed into the local data. The editor hears of it as
+// of any other news from the server.
+inline bool Apply(Application* application,
+                  const proto::api::SyncerResponse& response) {
+  application->UpdateFromNetwork(response, Source::USER_ACTION);
+  return true;
+}
+
+inline bool ApplyUnlessError(Application* application,
+                             const proto::api::SyncerResponse& response) {
+  return !response.has_error() && Apply(application, response);
+}
+
+// For answers whose error is for the user to read: the call then succeeds, and
+// the response tells.
+template <typename Answer, typename Response>
+bool ApplyOrTellError(Application* application, const Answer& answer,
+                      Response* response) {
+  if (!answer.has_error()) return Apply(application, answer.updates());
+  if (!answer.error().has_message()) return false;
+  response->set_error_message(answer.error().message());
+  return true;
 }
 
 }  // namespace syncer

@@ -30,9 +30,9 @@ class ObjectLoader;
 // Answers the editor's calls. Any thread may call; several calls run at the
 // same time.
 //
-// Where to find a method: messages.cc, threads.cc, documents.cc, folders.cc,
-// workgroups.cc, people.cc, search.cc, elements.cc and so on, by theme; those
-// that only ask the server are in forwarded.cc.
+// The methods are in files by theme: messages.cc, threads.cc, folders.cc,
+// users.cc, search.cc and so on. Those that only ask the server are in the
+// forwarded_*.cc, and records.cc has those about Tavrel records.
 class Handlers {
  public:
   // Borrows both. The application, which owns the object, may be null in tests:

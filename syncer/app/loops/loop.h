@@ -64,6 +64,20 @@ class Loop {
 
   // Whether somebody waits for the pass to end. Only for use within a pass.
   bool Stopping();
+
+ private:
+  void Run();
+  void MoveEarlier(double seconds);
+
+  Mutex mutex_;  // guards the rest
+  CondVar wake_;
+  CondVar ended_;
+  int run_ = 0;  // each start begins another run
+  bool running_ = false;
+  bool stopping_ = false;  // the run is to end
+  bool in_pass_ = false;
+  bool can_schedule_earlier_ = true;
+  int64_t due_usec_;  // when the next pass is due, on the steady clock
 };
 
 }  // namespace syncer

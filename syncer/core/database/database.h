@@ -220,25 +220,30 @@ class Database {
   bool ReloadSignalsAndThreads();
 
  private:
-  // Adds one record's entries to the index being rebuilt. Answers whether it
-  // has any.
-  using UpdateIndexWithObject =
-      bool (*)(const google::protobuf::Message& object,
-               leveldb::WriteBatch* batch, Changes* changes);
+  struct IndexUpgrade;
+
+  bool OpenStore(const std::string& path, bool create_if_missing,
+                 leveldb::Status* open_status, leveldb::Status* repair_status);
+
+  // Does what each database needs once, and notes under `name` when it was
+  // done. Failed work is done again at the next call.
+  bool DoOnce(const std::string& name,
+              const std::function<bool()>& work = nullptr);
 
   void InitializeLocalIndexes(const Payload& payload);
-  bool ShouldRecordLoadMetric(proto::id::Type type);
+  void StoreCheckpoints(const Payload& payload, Source_Type source);
 
   // In upgrades.cc.
   bool PerformUpgrades();
-  bool PerformIndexUpgrade(proto::id::Type type, int version);
-  bool PerformIndexUpgrade(proto::id::Type type, const std::string& name,
-                           int version, UpdateIndexWithObject update);
-  bool RebuildIndexesForType(proto::id::Type type, const std::string& name,
-                             UpdateIndexWithObject update);
+  bool UpgradeIndexes(const IndexUpgrade& upgrade);
   bool ForceResyncForType(
       proto::id::Type type,
-      const std::function<bool(const google::protobuf::Message&)>& selected);
+      const std::function<bool(const google::protobuf::Message&)>& selected =
+          nullptr);
+
+  // In reads.cc.
+  void RecordLoadMetric(const std::string& id, NetworkDelegate* delegate);
+  bool ShouldRecordLoadMetric(proto::id::Type type);
 
   const std::optional<int64_t> snapshot_capacity_;
   std::string user_id_;

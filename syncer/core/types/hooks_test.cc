@@ -1,12 +1,11 @@
 // What else happens when records are written and named.
 
-#include <google/protobuf/text_format.h>
 #include <gtest/gtest.h>
 
 #include "syncer/core/autocomplete/autocomplete.h"
 #include "syncer/core/id.h"
-#include "syncer/core/order.h"
 #include "testing/local_data.h"
+#include "testing/record.h"
 
 namespace syncer {
 namespace {
@@ -16,13 +15,6 @@ using Ids = std::vector<std::string>;
 constexpr char kUser[] = "uuuAE000001";
 constexpr char kThread[] = "tttAA000001";
 constexpr char kFolder[] = "fffAO000001";
-
-template <typename T>
-T Make(const std::string& text) {
-  T record;
-  CHECK(google::protobuf::TextFormat::ParseFromString(text, &record));
-  return record;
-}
 
 class HooksTest : public testing::Test {
  protected:
@@ -73,12 +65,12 @@ void Name(T* record, const std::string& id) {
 }
 
 TEST_F(HooksTest, ReadStateGoesByBothRecordsOfABatch) {
-  auto thread = Make<Thread>(
+  auto thread = Record<Thread>(
       "id: 'tttAA000001' root_id: 'tttAA000001' sequence: 1 inbox_position: 7 "
       "thread_class: TWO_PERSON_CHAT member_id: 'mmmAF000001' "
       "seen_message_sequence: 100 "
       "inbox_record { max_inbox_visible_message_sequence: 100 }");
-  auto member = Make<ThreadMember>(
+  auto member = Record<ThreadMember>(
       "id: 'mmmAF000001' root_id: 'tttAA000001' sequence: 1 "
       "thread_id: 'tttAA000001' user_id: 'uuuAE000001' "
       "seen_message_sequence: 100");
@@ -113,11 +105,11 @@ TEST_F(HooksTest, ReadStateGoesByBothRecordsOfABatch) {
 TEST_F(HooksTest, WhatBelongsToANewThreadFollowsItsId) {
   const std::string temp_thread = ID::NewTempId(proto::id::THREAD);
   const std::string temp_object = ID::NewTempId(proto::id::FOLDER_OBJECT);
-  auto thread = Make<Thread>("dirty: 1 id: '" + temp_thread + "'");
-  auto message = Make<Message>("dirty: 1 created_usec: 1 thread_id: '" +
-                               temp_thread + "' has_references: true");
+  auto thread = Record<Thread>("dirty: 1 id: '" + temp_thread + "'");
+  auto message = Record<Message>("dirty: 1 created_usec: 1 thread_id: '" +
+                                 temp_thread + "' has_references: true");
   message.set_id(ID::NewTempId(proto::id::MESSAGE));
-  auto object = Make<FolderObject>("dirty: 1 folder_id: 'fffAO000001'");
+  auto object = Record<FolderObject>("dirty: 1 folder_id: 'fffAO000001'");
   object.set_id(temp_object);
   object.set_object_id(temp_thread);
   Write({&thread, &message, &object});
@@ -157,7 +149,7 @@ TEST_F(HooksTest, WhatBelongsToANewThreadFollowsItsId) {
 TEST_F(HooksTest, WhatBelongsToANewDocumentFollowsItsId) {
   const std::string temp_document = ID::NewTempId(proto::id::DOCUMENT);
   const std::string temp_list = ID::NewTempId(proto::id::SECTION);
-  auto document = Make<Document>("dirty: 1 thread_id: 'tttAA000001'");
+  auto document = Record<Document>("dirty: 1 thread_id: 'tttAA000001'");
   document.set_id(temp_document);
   Section list;
   list.add_dirty(1);
@@ -176,7 +168,7 @@ TEST_F(HooksTest, WhatBelongsToANewDocumentFollowsItsId) {
   item.set_id(ID::NewTempId(proto::id::SECTION));
   item.set_position_path("a-a");
   item.mutable_parents()->add_ids(temp_list);
-  auto comment = Make<Message>("dirty: 1 thread_id: 'tttAA000001'");
+  auto comment = Record<Message>("dirty: 1 thread_id: 'tttAA000001'");
   comment.set_id(ID::NewTempId(proto::id::MESSAGE));
   comment.mutable_annotation()->set_id(temp_list);
   Save([&](Payload* answer) {
@@ -212,39 +204,29 @@ TEST_F(HooksTest, WhatBelongsToANewFolderFollowsItsId) {
   Folder folder;
   folder.add_dirty(1);
   folder.set_id(temp_folder);
-  folder.set_full_path(temp_folder);
-  // One object in the folder, and the folder in another one.
-  FolderObject inside;
-  inside.add_dirty(1);
+  Write({&folder});
+
+  // While it is saved, a thread is put into it and it is put into another one.
+  auto inside = Record<FolderObject>("dirty: 1 position: 'aaa'");
   inside.set_id(ID::NewTempId(proto::id::FOLDER_OBJECT));
   inside.set_folder_id(temp_folder);
   inside.set_object_id(kThread);
-  inside.set_position("aaa");
-  FolderObject outside = inside;
+  auto outside = inside;
   outside.set_id(ID::NewTempId(proto::id::FOLDER_OBJECT));
   outside.set_folder_id("fffAO000002");
   outside.set_object_id(temp_folder);
-  Write({&folder, &inside, &outside});
   Save([&](Payload* answer) {
+    Write({&inside, &outside});
     Name(answer->mutable_folders(0), kFolder);
-    for (FolderObject& object : *answer->mutable_folder_objects()) {
-      if (object.folder_id() == temp_folder) {
-        Name(&object, "oooAQ000001");
-        object.set_folder_id(kFolder);
-      } else {
-        Name(&object, "oooAQ000002");
-        object.set_object_id(kFolder);
-      }
-    }
   });
-  EXPECT_EQ(Read("FolderObject/folder/fffAO000001"), Ids{"oooAQ000001"});
-  EXPECT_EQ(Read("FolderObject/object/fffAO000001"), Ids{"oooAQ000002"});
+  EXPECT_EQ(Read("FolderObject/folder/fffAO000001"), Ids{inside.id()});
+  EXPECT_EQ(Read("FolderObject/object/fffAO000001"), Ids{outside.id()});
   EXPECT_FALSE(IsInIndexName(temp_folder));
 }
 
 TEST_F(HooksTest, FoldersShowTheLastPlacedFirst) {
   auto place = [this](const std::string& id, const std::string& position) {
-    auto object = Make<FolderObject>("folder_id: 'fffAO000001'");
+    auto object = Record<FolderObject>("folder_id: 'fffAO000001'");
     object.set_id(id);
     object.set_position(position);
     Write({&object});
@@ -259,22 +241,22 @@ TEST_F(HooksTest, FoldersShowTheLastPlacedFirst) {
 }
 
 TEST_F(HooksTest, RecordsFeedTheSearch) {
-  auto thread = Make<Thread>("id: 'tttAA000001' secret_path: 'path'");
-  auto document = Make<Document>(
+  auto thread = Record<Thread>("id: 'tttAA000001' secret_path: 'path'");
+  auto document = Record<Document>(
       "id: 'dddAB000001' thread_id: 'tttAA000001' "
       "table_metadatas { metadatas { deleted: false } }");
-  auto folder = Make<Folder>("id: 'fffAO000001' title: 'Budget'");
-  auto user = Make<User>("id: 'uuuAE000002' name: 'Ann'");
+  auto folder = Record<Folder>("id: 'fffAO000001' title: 'Budget'");
+  auto user = Record<User>("id: 'uuuAE000002' name: 'Ann'");
   auto contact =
-      Make<Contact>("id: 'cccAJ000001' user_id: 'uuuAE000002' affinity: 0.5");
-  auto stranger =
-      Make<Contact>("id: 'cccAJ000002' user_id: 'uuuAE000003' affinity: 0.25");
-  auto member = Make<CompanyMember>(
+      Record<Contact>("id: 'cccAJ000001' user_id: 'uuuAE000002' affinity: 0.5");
+  auto stranger = Record<Contact>(
+      "id: 'cccAJ000002' user_id: 'uuuAE000003' affinity: 0.25");
+  auto member = Record<CompanyMember>(
       "id: 'mmmAd000001' user_id: 'uuuAE000004' name: 'Bo'");
-  auto invited =
-      Make<InvitedCompanyMember>("id: 'mmmAh000001' is_lightweight_user: true");
-  auto workgroup = Make<Workgroup>("id: 'wwwAR000001' name: 'Team'");
-  auto element = Make<ElementConfig>("id: 'eeeAj000001' name: 'Poll'");
+  auto invited = Record<InvitedCompanyMember>(
+      "id: 'mmmAh000001' is_lightweight_user: true");
+  auto workgroup = Record<Workgroup>("id: 'wwwAR000001' name: 'Team'");
+  auto element = Record<ElementConfig>("id: 'eeeAj000001' name: 'Poll'");
   Write({&thread, &document, &folder, &user, &contact, &stranger, &member,
          &invited, &workgroup, &element});
 
@@ -295,17 +277,17 @@ TEST_F(HooksTest, RecordsFeedTheSearch) {
 }
 
 TEST_F(HooksTest, LookUpsFollowTheRecords) {
-  auto user = Make<User>(
+  auto user = Record<User>(
       "id: 'uuuAE000001' sequence: 1 company_data { id: 'cccAc000001' }");
   auto contact =
-      Make<Contact>("id: 'cccAJ000001' sequence: 1 user_id: 'uuuAE000002'");
-  auto colleague = Make<CompanyMember>(
+      Record<Contact>("id: 'cccAJ000001' sequence: 1 user_id: 'uuuAE000002'");
+  auto colleague = Record<CompanyMember>(
       "id: 'mmmAd000001' sequence: 1 user_id: 'uuuAE000002' "
       "company_id: 'cccAc000001'");
-  auto member = Make<WorkgroupMember>(
+  auto member = Record<WorkgroupMember>(
       "id: 'mmmAS000001' sequence: 1 user_id: 'uuuAE000001'");
-  auto document =
-      Make<Document>("id: 'dddAB000001' sequence: 1 thread_id: 'tttAA000001'");
+  auto document = Record<Document>(
+      "id: 'dddAB000001' sequence: 1 thread_id: 'tttAA000001'");
   Write({&user, &contact, &member, &document});
   EXPECT_EQ(Read("Contact/site"), Ids{});
   Write({&colleague});
@@ -323,15 +305,15 @@ TEST_F(HooksTest, LookUpsFollowTheRecords) {
 }
 
 TEST_F(HooksTest, SignalsAreCountedAndListed) {
-  auto user = Make<User>(
+  auto user = Record<User>(
       "id: 'uuuAE000001' sequence: 1 seen_signals_usec: 10 "
       "read_signals_usec: 10");
-  auto first = Make<Signal>(
+  auto first = Record<Signal>(
       "id: 'sssAe000001' unseen_usec: 20 badge_usec: 5 unread_usec: 20 "
       "display_usec: 100");
-  auto second = Make<Signal>(
+  auto second = Record<Signal>(
       "id: 'sssAe000002' unseen_usec: 20 unread_usec: 20 display_usec: 200");
-  auto old = Make<Signal>(
+  auto old = Record<Signal>(
       "id: 'sssAe000003' unseen_usec: 10 unread_usec: 10 display_usec: 300");
   Write({&user});
   EXPECT_FALSE(Write({&first}).unread_count_changed());
@@ -355,7 +337,7 @@ TEST_F(HooksTest, SignalsAreCountedAndListed) {
 
   // The record of any user empties the list.
   auto other =
-      Make<User>("id: 'uuuAE000002' sequence: 1 read_signals_usec: 30");
+      Record<User>("id: 'uuuAE000002' sequence: 1 read_signals_usec: 30");
   Write({&other});
   EXPECT_EQ(Read("Signal/unread"), Ids{});
 }

@@ -110,7 +110,6 @@ TEST(ListsTest, Messages) {
        {"thread_id: 'T' created_usec: 7 sent_sequence: 30 annotation { "
         "id: 'mmmAD000002' is_last_for_annotation: true }",
         reply},
-       // A message that was replied to does not touch its chain.
        {"thread_id: 'T' created_usec: 7 annotation { id: 'cccAC000001' }",
         {"Message/annotation/cccAC000001/+7"}},
        {"thread_id: 'T' created_usec: 7 "
@@ -120,6 +119,24 @@ TEST(ListsTest, Messages) {
         "is_last_for_annotation: true is_feedback_sticker_response: true }",
         {"Message/annotation/cccAC000001/+7"}},
        {"thread_id: 'T' created_usec: 7 deleted: true", {}}});
+}
+
+TEST(ListsTest, RepliedMessageStaysInItsChain) {
+  LocalData data;
+  Changes changes(Changes::SERVER);
+  const auto message = Parse(
+      "mmmAD000001", "thread_id: 'T' sent_sequence: 10 has_replies: true");
+  const auto reply =
+      Parse("mmmAD000002",
+            "thread_id: 'T' sent_sequence: 30 annotation { id: 'mmmAD000001' "
+            "is_last_for_annotation: true }");
+  for (const auto* record : {&message, &reply, &message, &message}) {
+    ASSERT_TRUE(data.storage->Write(record->get(), &changes));
+  }
+  EXPECT_EQ(data.Ids("Message/reply-chain/T"), Lists{"mmmAD000001"});
+  static_cast<Message*>(reply.get())->set_deleted(true);
+  ASSERT_TRUE(data.storage->Write(reply.get(), &changes));
+  EXPECT_EQ(data.Ids("Message/reply-chain/T"), Lists{});
 }
 
 TEST(ListsTest, Sections) {
@@ -211,6 +228,55 @@ TEST(ListsTest, Elements) {
   ExpectLists(view + "/tttAA000001",
               {{"", {"ThreadRecordView/tttAA000001/" + view + "/tttAA000001"}},
                {"deleted: true", {}}});
+}
+
+// Where the editor is told that a record changed in its place.
+TEST(ListsTest, InPlace) {
+  const struct {
+    const char* id;
+    const char* fields;
+    Lists lists;
+  } kCases[] = {
+      {"tttAA000001", "", {"Thread/all"}},
+      {"tttAA000001",
+       "deleted: true thread_class: GROUP_CHAT unread_count: 1 personal: true "
+       "shared_with_me: true teams_visible: true starred: true",
+       {"Thread/all", "Thread/chat/all", "Thread/messages/all",
+        "Thread/messages/unread", "Thread/private", "Thread/shared",
+        "Thread/teams/all", "Thread/unread"}},
+      {"tttAA000001",
+       "thread_class: CHANNEL is_chat_channel: true template_mode: DRAFT "
+       "workgroup_entities { workgroup_id: 'W1' self_is_member: true } "
+       "workgroup_entities { workgroup_id: 'W2' allows_guests: true }",
+       {"Thread/all", "Thread/channel/affinity", "Thread/channel/all",
+        "Thread/channel/workgroup/W1", "Thread/chat/all",
+        "Thread/templates/created", "Thread/templates/shared",
+        "Thread/workgroup/W1"}},
+      {"mmmAD000001", "thread_id: 'T'", {"Message/T", "Message/top-level/T"}},
+      {"mmmAD000001",
+       "thread_id: 'T' annotation { id: 'mmmAD000002' "
+       "is_last_for_annotation: true }",
+       {"Message/T", "Message/annotation/mmmAD000002",
+        "Message/reply-chain/T"}},
+      {"cccAC000001", "document_id: 'D' parents { ids: 'P' }", {"Section/D"}},
+      {"fffAO000001", "", {}},
+      {"wwwAR000001",
+       "deleted: true",
+       {"Workgroup/all", "Workgroup/discoverable", "Workgroup/joined"}},
+  };
+  for (const auto& test : kCases) {
+    Changes changes(Changes::SERVER);
+    changes.AddObject(Type::Get(leveldb::Slice(test.id)),
+                      *Parse(test.id, test.fields), /*add_index_changes=*/true);
+    ChangesData serialized;
+    changes.Serialize(&serialized);
+    Lists lists;
+    for (const auto& index : serialized.indexes()) {
+      EXPECT_TRUE(index.in_place());
+      lists.push_back(index.index_id());
+    }
+    EXPECT_EQ(lists, test.lists) << test.id << " " << test.fields;
+  }
 }
 
 }  // namespace

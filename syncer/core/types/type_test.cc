@@ -1,13 +1,11 @@
 #include "syncer/core/types/type.h"
 
-#include <google/protobuf/text_format.h>
 #include <gtest/gtest.h>
-
-#include <map>
 
 #include "syncer.pb.h"
 #include "syncer/core/id.h"
 #include "testing/log_lines.h"
+#include "testing/record.h"
 
 namespace syncer {
 namespace {
@@ -73,15 +71,13 @@ TEST(TypeTest, ReadsTheHeader) {
   // The same fields by the class's accessors and by their numbers.
   const Type* const types[] = {&Type::Get(proto::id::THREAD),
                                &Type::Get(static_cast<proto::id::Type>(6))};
-  Thread thread;
   for (const Type* type : types) {
-    EXPECT_FALSE(type->dirty(thread) || type->pending(thread));
+    EXPECT_FALSE(type->dirty(Thread()) || type->pending(Thread()));
   }
-  google::protobuf::TextFormat::ParseFromString(
+  auto thread = Record<Thread>(
       "id: 'tttAA000001' sequence: -2 deleted: true dirty: 6 pending: 7 "
       "temp_id: 'temp:A1' part_checksum: 3 modality: 4 is_guest: true "
-      "overlay_sequence: 5",
-      &thread);
+      "overlay_sequence: 5");
   for (const Type* type : types) {
     SCOPED_TRACE(type->type());
     EXPECT_EQ(type->id(thread), "tttAA000001");

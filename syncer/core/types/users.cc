@@ -62,7 +62,7 @@ class User : public KnownType<syncer::User, proto::id::USER> {
         user.seen_signals_usec() != local_indexes->seen_signals_usec()) {
       UpdateUnseenSignals({}, user.seen_signals_usec(), local_indexes, changes);
     }
-    // Of any user: only the signed-in one's record tells a time.
+    // A later time counts, whoever's record tells it.
     if (user.read_signals_usec() > local_indexes->read_signals_usec()) {
       local_indexes->MarkSignalsRead(user.read_signals_usec(), changes);
     }

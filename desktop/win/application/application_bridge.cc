@@ -1,0 +1,228 @@
+// The process-wide operations of ApplicationBridge, and the engine's start and
+// end. The host's questions are in host_queries.cc.
+
+#include "wexa/application_bridge.h"
+
+#include <unistd.h>
+
+#include <atomic>
+#include <cstdio>
+#include <filesystem>
+#include <string_view>
+
+#include "desktop/win/application/diagnostic.h"
+#include "desktop/win/application/guid.h"
+#include "desktop/win/application/log_channels.h"
+#include "desktop/win/application/windowsapi.h"
+#include "desktop/win/application/workspace.h"
+#include "syncer.pb.h"
+#include "syncer/core/changes.h"
+#include "syncer/core/clock.h"
+#include "syncer/core/log.h"
+#include "wexa/native_bridge.h"
+
+namespace {
+
+// It only tells the database that its server is none of a developer's: the name
+// of the database follows from that, whatever server the host names.
+constexpr char kProductionApiBaseUrl[] = "https://api.wexa.example/";
+
+std::atomic<bool> main_thread_ = false;  // whether there is one
+thread_local bool is_main_thread = false;
+
+std::string& LogFolder() {
+  static std::string folder = [] {
+    std::error_code error;
+    return std::filesystem::read_symlink("/proc/self/exe", error)
+        .parent_path()
+        .string();
+  }();
+  return folder;
+}
+
+// The user's id becomes part of file names. It comes from the server.
+bool IsFileName(const std::string& user_id) {
+  using namespace std::string_view_literals;
+  return user_id.find_first_of("/\\\0"sv) == std::string::npos;
+}
+
+double MillisecondsSince(int64_t steady_usec) {
+  return (syncer::steady_timestamp() - steady_usec) / 1000.0;
+}
+
+}  // namespace
+
+ApplicationBridge::ApplicationBridge() = default;
+
+ApplicationBridge::~ApplicationBridge() { Destroy(); }
+
+void ApplicationBridge::SetMainThread() {
+  const bool once = main_thread_.exchange(true);
+  CHECK(!once);
+  is_main_thread = true;
+}
+
+bool ApplicationBridge::IsMainThread() {
+  CHECK(main_thread_);
+  return is_main_thread;
+}
+
+void ApplicationBridge::SetLogFolder(const std::string& folder) {
+  LogFolder() = folder;
+}
+
+void ApplicationBridge::InitializeLogging() {
+  [[maybe_unused]] static const bool once = [] {
+    syncer::Log* log = syncer::Log::instance();
+    log->AddChannel(std::make_shared<syncer::CLRLogChannel>());
+    log->AddChannel(std::make_shared<syncer::FileLogChannel>(LogFolder()));
+    return true;
+  }();
+}
+
+void ApplicationBridge::Log(int32_t level, const std::string& file,
+                            int32_t line, const std::string& function,
+                            const std::string& message) {
+  syncer::LogMessage record;
+  record.set_level(syncer::LogMessage::Level_IsValid(level)
+                       ? static_cast<syncer::LogMessage::Level>(level)
+                       : syncer::LogMessage::LOCAL_DEBUG);
+  record.set_file(file);
+  record.set_line(line);
+  record.set_function(function);
+  record.set_message(message);
+  record.set_time(syncer::timestamp());
+  syncer::Log::instance()->AddMessage(record);
+}
+
+bool ApplicationBridge::WipeDatabase(const std::string& user_id,
+                                     const std::string& directory) {
+  return IsFileName(user_id) && syncer::Database::WipeDatabase(
+                                    user_id, directory, kProductionApiBaseUrl);
+}
+
+std::string ApplicationBridge::GenerateDiagnostic() {
+  std::error_code error;
+  std::string path =
+      (std::filesystem::temp_directory_path(error) / "wexa_XXXXXX").string();
+  const int descriptor = mkstemp(path.data());
+  if (descriptor < 0) return "";
+  std::FILE* file = fdopen(descriptor, "w");
+  if (file == nullptr) {
+    close(descriptor);
+    return "";
+  }
+  diagnostic::GenerateDiagnostic(file);
+  std::fclose(file);
+  return path;
+}
+
+ApplicationBridge::InitStatus ApplicationBridge::Initialize(
+    const std::string& directory, const std::string& user_id,
+    const std::string& session_token, const std::string& user_agent,
+    const std::string& system_version, int32_t build_number,
+    const std::optional<std::string>& host_data,
+    const std::string& api_base_url, const std::string& web_base_url,
+    const std::string& cdn_base_url, const std::string& elements_base_host) {
+  const int64_t start_usec = syncer::steady_timestamp();
+  CHECK(IsMainThread());
+  const bool database_ = workspace_ != nullptr;
+  CHECK(!database_);
+  CHECK(ToJsMessageDelegate);
+  CHECK(SignOutDelegate);
+  CHECK(NotificationDelegate);
+  CHECK(UpdateLinkedAccountDelegate);
+  CHECK(UpdateUnsavedChangesDelegate);
+  CHECK(WarnDatabaseWriteErrorDelegate);
+
+  auto host = std::make_unique<syncer::Host>();
+  if (host_data && !host_data->empty()) {
+    if (!host->ParsePartialFromString(*host_data)) {
+      return InitStatus::HOST_READ_ERROR;
+    }
+  } else {
+    host->set_api_base_url(api_base_url);
+    host->set_web_base_url(web_base_url);
+    host->set_cdn_base_url(cdn_base_url);
+    host->set_elements_base_host(elements_base_host);
+  }
+  if (!IsFileName(user_id)) return InitStatus::OTHER;
+
+  workspace_ = std::make_unique<syncer::Workspace>();
+  workspace_->directory = directory;
+  workspace_->user_id = user_id;
+  workspace_->presence_session_id = syncer::NewGuid();
+  workspace_->system_version = system_version;
+  workspace_->build_number = build_number;
+  workspace_->host = std::move(host);
+
+  workspace_->database = std::make_unique<syncer::Database>();
+  syncer::Database* const database = workspace_->database.get();
+  leveldb::Status status;
+  if (!database->Open(user_id, directory, kProductionApiBaseUrl,
+                      /*wipe_first=*/false, /*create_if_missing=*/true, false,
+                      &status, nullptr)) {
+    return status.IsCorruption() ? InitStatus::CORRUPT
+           : status.IsIOError()  ? InitStatus::IO_ERROR
+                                 : InitStatus::OTHER;
+  }
+  database->EnableThumbnailParcels();
+  workspace_->primed_objects = std::make_unique<syncer::Payload>();
+  if (!database->InitializeObjects(workspace_->primed_objects.get())) {
+    return InitStatus::LOAD_ERROR;
+  }
+
+  workspace_->delegate =
+      std::make_unique<syncer::HostDelegate>(*this, database);
+  workspace_->api = std::make_unique<syncer::WindowsAPI>(
+      workspace_->delegate.get(), workspace_->host->api_base_url(),
+      session_token, workspace_->host->cdn_base_url(), user_agent, user_id);
+  workspace_->application = std::make_unique<syncer::Application>(
+      workspace_->api.get(), database, workspace_->delegate.get(),
+      GetElementResourcesDirectory(), /*use_updater=*/false);
+  workspace_->application->SetNotificationSource(syncer::Source::NOTIFY);
+  LOG(INFO) << "APPLICATION Initialized in " << MillisecondsSince(start_usec)
+            << "ms";
+  return InitStatus::OK;
+}
+
+bool ApplicationBridge::InitializeIndexes() {
+  const int64_t start_usec = syncer::steady_timestamp();
+  const auto primed_objects = std::move(workspace_->primed_objects);
+  syncer::Changes changes(syncer::Changes::EDITOR);
+  const bool success =
+      workspace_->database->InitializeIndexes(*primed_objects, &changes);
+  LOG(INFO) << "APPLICATION Loaded indexes in " << MillisecondsSince(start_usec)
+            << "ms";
+  return success;
+}
+
+std::unique_ptr<NativeBridge> ApplicationBridge::CreateNativeBridge(
+    std::intptr_t hWnd) {
+  return std::unique_ptr<NativeBridge>(
+      new NativeBridge(workspace_.get(), hWnd));
+}
+
+void ApplicationBridge::StartUpdating(bool update_inbox) {
+  CHECK(!IsMainThread());
+  workspace_->application->StartUpdating(update_inbox);
+}
+
+void ApplicationBridge::StartBackgroundUpdating() {
+  CHECK(!IsMainThread());
+  workspace_->application->StartBackgroundUpdating();
+}
+
+bool ApplicationBridge::UpdateInbox() {
+  CHECK(!IsMainThread());
+  return workspace_->application->UpdateInbox(/*user_initiated=*/false);
+}
+
+void ApplicationBridge::StopUpdating(bool continue_saving_payloads,
+                                     bool continue_background_loops) {
+  if (IsMainThread()) LOG(WARN) << "StopUpdating called on the main thread.";
+  workspace_->application->StopUpdating(continue_saving_payloads,
+                                        continue_background_loops);
+}
+
+void ApplicationBridge::Destroy() { workspace_.reset(); }

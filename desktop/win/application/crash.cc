@@ -1,0 +1,18 @@
+#include "wexa/crash.h"
+
+#include <cstdlib>
+
+#include "syncer/core/log.h"
+
+void Crash::Abort() { std::abort(); }
+
+void Crash::Segfault() {
+  volatile int* volatile nowhere = nullptr;
+  *nowhere = 1;
+  std::abort();
+}
+
+void Crash::CheckFail() {
+  CHECK(false);
+  std::abort();
+}

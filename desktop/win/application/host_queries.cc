@@ -1,0 +1,229 @@
+// What the host hands over from the server's websocket, and what it asks of the
+// user's data.
+
+#include <filesystem>
+
+#include "api.pb.h"
+#include "bridge.pb.h"
+#include "desktop/win/application/host_messages.h"
+#include "desktop/win/application/workspace.h"
+#include "handlers.pb.h"
+#include "syncer/app/handlers/handlers.h"
+#include "syncer/core/changes.h"
+#include "syncer/core/id.h"
+#include "syncer/core/log.h"
+#include "wexa/application_bridge.h"
+
+using proto::bridge::ToJs;
+using ElementFrameRequest = proto::handlers::GetElementFrame_Request;
+
+namespace {
+
+std::optional<syncer::User::CompanyData> GetCompany(
+    syncer::Database* database) {
+  const auto user = database->LoadObject<syncer::User>(database->user_id());
+  if (!user || !user->has_company_data()) return std::nullopt;
+  return user->company_data();
+}
+
+// Whether the company forbids what `allowed` tells of it. Objects that are no
+// company, or not stored, are restricted.
+bool IsRestricted(syncer::Database* database,
+                  const std::optional<std::string>& object_id,
+                  bool (syncer::Company::*allowed)() const) {
+  if (!object_id) return false;
+  if (syncer::ID::Type(*object_id) != proto::id::COMPANY) return true;
+  const auto company = database->LoadObject<syncer::Company>(*object_id);
+  return !company || !((*company).*allowed)();
+}
+
+void AddParts(const std::string& text,
+              google::protobuf::RepeatedPtrField<std::string>* parts) {
+  size_t begin = 0;
+  for (size_t end; (end = text.find(',', begin)) != std::string::npos;
+       begin = end + 1) {
+    parts->Add(text.substr(begin, end - begin));
+  }
+  parts->Add(text.substr(begin));
+}
+
+// False when a parameter is missing or there is no such frame.
+bool FillElementFrameRequest(
+    const std::map<std::string, std::optional<std::string>>& params,
+    ElementFrameRequest* request) {
+  bool complete = true;
+  const auto get = [&](const char* key, bool may_be_null = false) {
+    const auto param = params.find(key);
+    if (param != params.end() && (param->second || may_be_null)) {
+      return param->second;
+    }
+    LOG(ERROR) << "No " << key << " for the frame of an element";
+    complete = false;
+    return std::optional<std::string>("");
+  };
+  request->set_element_config_id(*get("element_config_id"));
+  if (const auto href = get("dev_base_href", /*may_be_null=*/true)) {
+    request->set_dev_base_href(*href);
+  }
+  request->set_elements_js_url(*get("elements_js_url"));
+  request->set_elements_module_loader_js_url(
+      *get("elements_module_loader_js_url"));
+  request->set_elements_css_url(*get("elements_css_url"));
+  request->set_cdn_base_url(*get("cdn_base_url"));
+  request->set_base_href(*get("base_href"));
+  AddParts(*get("img_src"), request->mutable_img_src());
+  const auto language = params.find("language");
+  if (language != params.end() && !language->second.value_or("").empty()) {
+    request->add_language_codes(*language->second);
+  }
+  if (const auto domains = get("extra_domains", /*may_be_null=*/true)) {
+    AddParts(*domains, request->mutable_extra_domains());
+  }
+  const std::string frame_type = *get("frame_type");
+  if (frame_type == "controller-frame") {
+    request->set_frame_type(ElementFrameRequest::CONTROLLER_FRAME);
+  } else if (frame_type == "view-frame") {
+    request->set_frame_type(ElementFrameRequest::VIEW_FRAME);
+  } else {
+    return false;
+  }
+  return complete;
+}
+
+}  // namespace
+
+bool ApplicationBridge::UpdateFromWebsocket(const std::string& message,
+                                            bool notify) {
+  CHECK(!IsMainThread());
+  if (message.empty()) return true;
+  proto::api::SyncerResponse response;
+  if (!response.ParsePartialFromString(message) ||
+      !workspace_->application->UpdateFromNetwork(
+          response, notify ? syncer::Source::NOTIFY : syncer::Source::LISTEN)) {
+    return false;
+  }
+
+  // What is not stored goes to the editor from here. The server sends back the
+  // user's own edits too.
+  syncer::Payload* payload = response.mutable_payloads();
+  if (payload->has_transient_sections() &&
+      payload->transient_sections().user_id() != workspace_->user_id) {
+    ToJs edits;
+    edits.set_op(ToJs::RECEIVE_TRANSIENT_SECTIONS);
+    edits.mutable_receive_transient_sections()->Swap(
+        payload->mutable_transient_sections());
+    workspace_->delegate->SendToJs(edits);
+  }
+  if (payload->sessions_size() > 0 || payload->presence_updates_size() > 0) {
+    ToJs presence;
+    presence.set_op(ToJs::UPDATE_FROM_NETWORK);
+    syncer::Payload* data = presence.mutable_update_from_network()
+                                ->mutable_changes()
+                                ->mutable_data();
+    data->mutable_sessions()->Swap(payload->mutable_sessions());
+    data->mutable_presence_updates()->Swap(payload->mutable_presence_updates());
+    workspace_->delegate->SendToJs(presence);
+  }
+  return true;
+}
+
+void ApplicationBridge::WebsocketDisconnected() {
+  syncer::Changes changes(syncer::Changes::EDITOR);
+  workspace_->database->presence()->ClearSessions(&changes);
+  if (changes.empty(/*ignore_presence=*/false)) return;
+  ToJs message;
+  message.set_op(ToJs::UPDATE_FROM_NETWORK);
+  changes.SerializeForJs(
+      message.mutable_update_from_network()->mutable_changes());
+  workspace_->delegate->SendToJs(message);
+}
+
+bool ApplicationBridge::DatabaseIsEmpty() {
+  return workspace_->database->Empty();
+}
+
+bool ApplicationBridge::HasUnseenSignals() {
+  CHECK(IsMainThread());
+  return workspace_->database->local_indexes()->SignalsNumUnseen() > 0;
+}
+
+std::vector<std::pair<std::string, std::string>>
+ApplicationBridge::GetHostDictionary() {
+  const syncer::Host& host = *workspace_->host;
+  return {{"api_base_url", host.api_base_url()},
+          {"web_base_url", host.web_base_url()},
+          {"cdn_base_url", host.cdn_base_url()},
+          {"elements_base_host", host.elements_base_host()}};
+}
+
+std::optional<std::string> ApplicationBridge::GetCompanyName() {
+  const auto company = GetCompany(workspace_->database.get());
+  if (!company || !company->has_name()) return std::nullopt;
+  return company->name();
+}
+
+std::optional<std::string> ApplicationBridge::GetCompanyId() {
+  const auto company = GetCompany(workspace_->database.get());
+  if (!company || !company->has_id()) return std::nullopt;
+  return company->id();
+}
+
+bool ApplicationBridge::ShouldOpenObjectInMole(const std::string& object_id) {
+  if (syncer::ID::Type(object_id) != proto::id::THREAD) return false;
+  const auto thread =
+      workspace_->database->LoadObject<syncer::Thread>(object_id);
+  return thread &&
+         (thread->thread_class() ==
+              proto::threads::ThreadEnum::TWO_PERSON_CHAT ||
+          thread->thread_class() == proto::threads::ThreadEnum::GROUP_CHAT);
+}
+
+bool ApplicationBridge::ImportIsRestricted(
+    const std::optional<std::string>& object_id) {
+  return IsRestricted(workspace_->database.get(), object_id,
+                      &syncer::Company::allow_file_import);
+}
+
+bool ApplicationBridge::ExportIsRestricted(
+    const std::optional<std::string>& object_id) {
+  return IsRestricted(workspace_->database.get(), object_id,
+                      &syncer::Company::allow_file_export);
+}
+
+std::string ApplicationBridge::GetLinkedAccountInitializationData(bool clear) {
+  std::string js_message;
+  syncer::GetLinkedAccountUpdateMessage(workspace_->database.get(), clear,
+                                        &js_message);
+  return js_message;
+}
+
+std::optional<std::pair<std::string, std::string>>
+ApplicationBridge::GetElementFrame(
+    const std::map<std::string, std::optional<std::string>>& params) {
+  ElementFrameRequest request;
+  if (!FillElementFrameRequest(params, &request)) return std::nullopt;
+  proto::handlers::GetElementFrame_Response response;
+  syncer::Changes changes(syncer::Changes::EDITOR);
+  if (!workspace_->application->handlers()->GetElementFrame(request, &response,
+                                                            &changes)) {
+    return std::nullopt;
+  }
+  return std::pair(response.html(), response.csp());
+}
+
+std::string ApplicationBridge::GetElementResourcesDirectory() {
+  const std::filesystem::path folder = workspace_->directory;
+  return std::filesystem::absolute(folder /
+                                   (workspace_->user_id + ".staticResources"))
+      .lexically_normal()
+      .string();
+}
+
+std::string ApplicationBridge::GetElementResourceFilePath(
+    const std::string& element_config_id, const std::string& version,
+    const std::string& path) {
+  std::string file_path;
+  workspace_->application->GetResourceFilePath(element_config_id, version, path,
+                                               &file_path);
+  return file_path;
+}

@@ -1,0 +1,37 @@
+// Where the log goes in a desktop host.
+
+#ifndef DESKTOP_WIN_APPLICATION_LOG_CHANNELS_H_
+#define DESKTOP_WIN_APPLICATION_LOG_CHANNELS_H_
+
+#include <string>
+
+#include "syncer/core/log.h"
+
+namespace syncer {
+
+// Standard error, as standard output belongs to the host. Coloured by level on
+// a terminal:
+//
+//   ERROR [storage.cc:42] text
+class CLRLogChannel : public Log::Channel {
+ public:
+  void AddMessage(const LogMessage& message) override;
+};
+
+// The same lines, with the local time before them, at the end of the file
+// "wexa.log". Several processes may write to it. After a failed write the
+// channel keeps silent.
+class FileLogChannel : public Log::Channel {
+ public:
+  explicit FileLogChannel(const std::string& folder);
+  ~FileLogChannel() override;
+
+  void AddMessage(const LogMessage& message) override;
+
+ private:
+  int file_;  // -1: none
+};
+
+}  // namespace syncer
+
+#endif  // DESKTOP_WIN_APPLICATION_LOG_CHANNELS_H_

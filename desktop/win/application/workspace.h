@@ -1,0 +1,62 @@
+#ifndef DESKTOP_WIN_APPLICATION_WORKSPACE_H_
+#define DESKTOP_WIN_APPLICATION_WORKSPACE_H_
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "desktop/win/application/calls_in_flight.h"
+#include "desktop/win/application/host_delegate.h"
+#include "desktop/win/application/root_subscriptions.h"
+#include "platform/thread_pool.h"
+#include "syncer/app/api.h"
+#include "syncer/app/application.h"
+#include "syncer/core/database/database.h"
+#include "syncer/core/mutex.h"
+
+namespace syncer {
+
+class Host;
+class Payload;
+
+// The engine of one signed-in user, which all of the user's windows share:
+// ApplicationBridge::Initialize makes it and Destroy destroys it.
+struct Workspace {
+  Workspace();
+
+  // Ends what the windows still do. They refuse their calls from then on.
+  ~Workspace();
+
+  // Notes a window's calls, so that the end can wait for them.
+  void AddWindow(const std::shared_ptr<CallsInFlight>& calls);
+
+  std::string directory;
+  std::string user_id;
+  std::string presence_session_id;  // of this run
+  std::string system_version;
+  int32_t build_number = 0;
+  std::unique_ptr<Host> host;
+  const std::shared_ptr<RootSubscriptions> root_subscriptions =
+      std::make_shared<RootSubscriptions>();
+
+  // Destroyed from the last to the first: each uses those before it. Null when
+  // the start did not get that far.
+  std::unique_ptr<Database> database;
+  std::unique_ptr<Payload> primed_objects;  // until the indexes are built
+  std::unique_ptr<HostDelegate> delegate;
+  std::unique_ptr<API> api;
+  std::unique_ptr<Application> application;
+
+  // Calls may wait for the server, so data loads have threads of their own.
+  platform::ThreadPool data_loads{16};
+  platform::ThreadPool handler_calls{48};
+
+ private:
+  Mutex mutex_;
+  std::vector<std::weak_ptr<CallsInFlight>> windows_;
+};
+
+}  // namespace syncer
+
+#endif  // DESKTOP_WIN_APPLICATION_WORKSPACE_H_

@@ -1,0 +1,172 @@
+#include "syncer/app/application.h"
+
+#include "api.pb.h"
+#include "syncer/app/api.h"
+#include "syncer/app/element_resource_store.h"
+#include "syncer/app/handlers/handlers.h"
+#include "syncer/app/loops/backlog_loop.h"
+#include "syncer/app/loops/bulk_download_loop.h"
+#include "syncer/app/loops/checksum_loop.h"
+#include "syncer/app/loops/metrics_loop.h"
+#include "syncer/app/loops/parcels_loop.h"
+#include "syncer/app/loops/pending_parcels_loop.h"
+#include "syncer/app/loops/save_payloads_loop.h"
+#include "syncer/app/metrics.h"
+#include "syncer/app/partial_handler.h"
+#include "syncer/app/updater.h"
+#include "syncer/core/database/database.h"
+#include "syncer/core/id.h"
+
+namespace syncer {
+
+Application::Application(API* api, Database* database, Delegate* delegate,
+                         const std::string& resource_directory,
+                         bool use_updater)
+    : api_(api),
+      database_(database),
+      delegate_(delegate),
+      use_updater_(use_updater),
+      notification_source_(Source::LISTEN),
+      save_payloads_api_(api->Copy()),
+      metrics_(std::make_unique<Metrics>()),
+      handlers_(std::make_unique<Handlers>(database, this)),
+      element_resource_store_(
+          std::make_unique<ElementResourceStore>(database, resource_directory)),
+      checksum_loop_(std::make_unique<ChecksumLoop>(api, database, delegate)),
+      save_payloads_loop_(std::make_unique<SavePayloadsLoop>(
+          save_payloads_api_.get(), database, delegate, metrics_.get())),
+      metrics_loop_(std::make_unique<MetricsLoop>(api, metrics_.get())),
+      bulk_download_loop_(std::make_unique<BulkDownloadLoop>(
+          api, database, delegate, checksum_loop_.get())),
+      parcels_loop_(std::make_unique<ParcelsLoop>(api, database, delegate)),
+      pending_parcels_loop_(std::make_unique<PendingParcelsLoop>(
+          api, database, delegate, element_resource_store_.get())),
+      backlog_loop_(std::make_unique<BacklogLoop>(api, database, delegate)),
+      partial_handler_(std::make_unique<PartialHandler>(this, metrics_.get())),
+      updater_(std::make_unique<Updater>(this, metrics_.get())) {
+  database_->SetNetworkDelegate(this);
+}
+
+Application::~Application() {
+  StopUpdating(false, false);
+  database_->SetNetworkDelegate(nullptr);
+}
+
+void Application::StartUpdating(bool update_inbox) {
+  Lock lock(&start_stop_mutex_);
+  handlers_->Start();
+  save_payloads_loop_->Start();
+  save_payloads_loop_->WakeNow();
+  backlog_loop_->Stop();
+  partial_handler_->Start();
+  updater_->Resume();
+  if (update_inbox) UpdateInbox(false);
+
+  bulk_download_loop_->AllowChecksums(true);
+  checksum_loop_->Start();
+  metrics_loop_->Start();
+  parcels_loop_->Start();
+  pending_parcels_loop_->Start();
+  bulk_download_loop_->Start();
+
+  // It wakes the checksum loop when there is nothing to download.
+  bulk_download_loop_->ScheduleAgain(0);
+  parcels_loop_->WakeNow();
+  pending_parcels_loop_->WakeNow();
+  metrics_loop_->WakeNow();
+}
+
+void Application::StartBackgroundUpdating() {
+  Lock lock(&start_stop_mutex_);
+  save_payloads_loop_->Start();
+  backlog_loop_->Start();
+  backlog_loop_->Schedule(60);
+  save_payloads_loop_->WakeNow();
+}
+
+void Application::StopUpdating(bool continue_saving_payloads,
+                               bool continue_background_loops) {
+  // Before the lock, to cut short an update of the inbox that a start waits
+  // for. Another stop may let the client go on before this one has the lock.
+  bulk_download_loop_->Hold();
+  api_->StopAcceptingRequests();
+  Lock lock(&start_stop_mutex_);
+  api_->StopAcceptingRequests();
+
+  bulk_download_loop_->AllowChecksums(false);
+  checksum_loop_->Stop();
+  handlers_->Stop();
+  partial_handler_->Stop();
+  updater_->Pause();
+  if (continue_background_loops) {
+    backlog_loop_->Start();
+    backlog_loop_->Schedule(60);
+  } else {
+    bulk_download_loop_->Stop();
+    parcels_loop_->Stop();
+    pending_parcels_loop_->Stop();
+    backlog_loop_->Stop();
+  }
+  metrics_loop_->Stop();
+  api_->ResumeAcceptingRequests();
+  bulk_download_loop_->Release();
+
+  if (continue_saving_payloads) {
+    SavePayloads();
+  } else {
+    save_payloads_api_->StopAcceptingRequests();
+    save_payloads_loop_->Stop();
+    save_payloads_api_->ResumeAcceptingRequests();
+  }
+}
+
+bool Application::UpdateInbox(bool user_initiated) {
+  if (use_updater_) return updater_->Update(15);
+
+  proto::rollouts::RolloutState rollout_state;
+  database_->preferences()->GetRolloutState(&rollout_state);
+  if (rollout_state.partial_eventual_sync()) {
+    return partial_handler_->Await(user_initiated, ID::RandomHexId(), 60);
+  }
+
+  proto::api::PartialRequest request;
+  database_->FillPartialRequest(&request);
+  request.set_user_initiated(user_initiated);
+  const bool first = request.min_updated_usec() <= 0;
+  proto::api::SyncerResponse response;
+  if (first ? !api_->ZeroPartial(request, &response)
+            : !api_->Partial(request, &response)) {
+    return false;
+  }
+  return UpdateFromNetwork(response,
+                           first ? Source::ZERO_PARTIAL : Source::PARTIAL);
+}
+
+bool Application::GetResourceFilePath(const std::string& element_config_id,
+                                      const std::string& version,
+                                      const std::string& name,
+                                      std::string* path) {
+  return element_resource_store_->GetLocalResourcePath(element_config_id,
+                                                       version, name, path);
+}
+
+void Application::ScheduleSavePayloads(double seconds) {
+  // During a pass too: it may have looked for edits just before this one.
+  save_payloads_loop_->ScheduleAgain(seconds);
+}
+
+void Application::WakeParcelsLoop() { parcels_loop_->WakeNow(); }
+
+void Application::WakePendingParcelsLoop() { pending_parcels_loop_->WakeNow(); }
+
+void Application::RecordMetric(
+    const std::string& name,
+    const std::map<std::string, std::string>& arguments) {
+  metrics_->Record(name, arguments);
+}
+
+void Application::RecordMetric(const std::string& name) {
+  metrics_->Record(name);
+}
+
+}  // namespace syncer

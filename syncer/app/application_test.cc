@@ -1,0 +1,380 @@
+#include "syncer/app/application.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <thread>
+
+#include "syncer/app/metrics.h"
+#include "syncer/core/clock.h"
+#include "syncer/core/database/test_database.h"
+#include "testing/full_disk.h"
+#include "testing/log_lines.h"
+#include "testing/observed_loop.h"
+#include "testing/recording_delegate.h"
+#include "testing/scripted_api.h"
+
+namespace syncer {
+namespace {
+
+using Lines = std::vector<std::string>;
+using proto::api::PartialRequest;
+using proto::api::SyncerResponse;
+
+class Host : public RecordingDelegate {
+ public:
+  void ShowNotifications(const google::protobuf::RepeatedPtrField<Notification>&
+                             notifications) override {
+    notification_count += notifications.size();
+  }
+  void SavingPayloadsChanged(bool saving) override { is_saving = saving; }
+
+  std::atomic<int> notification_count = 0;
+  std::atomic<bool> is_saving = false;
+};
+
+// A client whose downloads can wait for it to be stopped.
+class TestApi : public ScriptedApi {
+ public:
+  void StopAcceptingRequests() override {
+    ScriptedApi::StopAcceptingRequests();
+    stopped = true;
+  }
+
+  std::atomic<bool> stopped = false;
+};
+
+class ApplicationTest : public testing::Test {
+ protected:
+  ApplicationTest() {
+    const auto respond = [](std::string response) {
+      return [response](const auto&, SyncerResponse* out) {
+        *out = FromText<SyncerResponse>(response);
+        return true;
+      };
+    };
+    api_.on().ZeroPartial = respond("payloads { min_updated_usec: 5 }");
+    api_.on().Partial = respond("payloads {}");
+    api_.on().Update = respond("payloads {}");
+    api_.on().ZeroUpdate = respond("payloads {}");
+    api_.on().Backlog = respond("payloads {}");
+    api_.on().ChecksumFilter = respond(
+        "filter_base_checksum_found: true checksum_loop_schedule_seconds: 900");
+    api_.on().SavePayloads = [this](const proto::api::SavePayloadsRequest&,
+                                    SyncerResponse* response, int*) {
+      response->mutable_payloads();
+      return true;
+    };
+  }
+
+  void Create(bool use_updater = false) {
+    application_ = std::make_unique<Application>(&api_, database_.get(), &host_,
+                                                 folder_.path(), use_updater);
+  }
+
+  // What was sent to an operation, oldest first.
+  Lines Requests(const std::string& operation) {
+    Lines requests;
+    for (const ScriptedApi::Call& call : api_.calls()) {
+      if (call.operation == operation) requests.push_back(call.request);
+    }
+    return requests;
+  }
+
+  // Waits until so many requests came for the operation.
+  bool WaitForRequests(const std::string& operation, size_t count) {
+    for (size_t calls = api_.calls().size(); Requests(operation).size() < count;
+         ++calls) {
+      if (!api_.WaitForCalls(calls + 1)) return false;
+    }
+    return true;
+  }
+
+  bool Apply(const std::string& response, Source_Type source) {
+    return application_->UpdateFromNetwork(FromText<SyncerResponse>(response),
+                                           source);
+  }
+
+  SettableClock clock_{1'700'000'000'000'000};
+  TemporaryFolder folder_;
+  TestDatabase database_;
+  Host host_;
+  TestApi api_;
+  std::unique_ptr<Application> application_;
+};
+
+TEST_F(ApplicationTest, FetchesTheInboxBeforeAnythingElse) {
+  Create();
+  application_->StartUpdating(true);
+  EXPECT_TRUE(WaitForRequests("ChecksumFilter", 1));
+  EXPECT_EQ(api_.calls()[0].operation, "ZeroPartial");
+  PartialRequest request;
+  EXPECT_TRUE(request.ParseFromString(Requests("ZeroPartial").at(0)));
+  EXPECT_TRUE(request.use_recipe3());
+  EXPECT_FALSE(request.has_min_updated_usec());
+
+  EXPECT_TRUE(application_->UpdateInbox(true));
+  EXPECT_TRUE(request.ParseFromString(Requests("Partial").at(0)));
+  EXPECT_EQ(request.min_updated_usec(), 5);
+  EXPECT_TRUE(request.user_initiated());
+  api_.on().Partial = nullptr;
+  EXPECT_FALSE(application_->UpdateInbox(false));
+}
+
+TEST_F(ApplicationTest, UpdatesTheInboxByTheWayChosen) {
+  database_->preferences()->SetRolloutFlag("partial_eventual_sync");
+  Create();
+  EXPECT_TRUE(application_->UpdateInbox(false));
+  PartialRequest request;
+  EXPECT_TRUE(request.ParseFromString(Requests("ZeroPartial").at(0)));
+  EXPECT_EQ(request.user_action_id().size(), 32u);
+  application_.reset();
+
+  Create(/*use_updater=*/true);
+  EXPECT_TRUE(application_->UpdateInbox(false));
+  EXPECT_EQ(Requests("ZeroUpdate").size(), 1u);
+}
+
+TEST_F(ApplicationTest, TellsTheHostWhatChanged) {
+  Create();
+  const LogLines log;
+  EXPECT_TRUE(Apply(
+      "payloads {"
+      "  threads { id: 'tttAA000003' sequence: 1 }"
+      "  threads { id: 'tttAA000001' sequence: 1 }"
+      "  threads { id: 'tttAA000002' sequence: 1 }"
+      "  messages { id: 'mmmAD000001' thread_id: 'tttAA000001' sequence: 1 }"
+      "  messages { id: 'mmmAD000002' thread_id: 'tttAA000001' sequence: 1 }"
+      "  parcels { type: ELEMENT_RESOURCE_MANIFEST key: 'eeeAj000001'"
+      "            version: '1' data: 'x' } }",
+      Source::PARTIAL));
+  EXPECT_EQ(log.Of(LogMessage::DATA),
+            Lines{"PARTIAL: 3 THREAD, 2 MESSAGE, 1 PENDING_PARCEL "
+                  "(1 ELEMENT_RESOURCE_MANIFEST): 6 total in 0ms"});
+  EXPECT_TRUE(
+      Apply("payloads { sections { id: 'sssAC000001' sequence: 1"
+            "                      thread_id: 'tttAA000001' } }",
+            Source::PARTIAL));
+
+  const std::vector<ChangesData> changes = host_.changes();
+  ASSERT_EQ(changes.size(), 2u);
+  EXPECT_EQ(Lines(changes[0].ids().begin(), changes[0].ids().end()),
+            (Lines{"mmmAD000001", "mmmAD000002", "tttAA000001", "tttAA000002",
+                   "tttAA000003"}));
+  EXPECT_EQ(changes[0].data().threads_size(), 3);
+  EXPECT_EQ(changes[0].data().messages_size(), 2);
+  EXPECT_EQ(changes[1].ids(0), "sssAC000001");
+  EXPECT_EQ(changes[1].data().sections_size(), 0);
+}
+
+TEST_F(ApplicationTest, FollowsWhatAMessageNames) {
+  api_.on().DownloadBulkPayload = [](const std::string&, Payload*) {
+    return true;
+  };
+  Create();
+  application_->SetNotificationSource(Source::NOTIFY);
+  application_->StartUpdating(false);
+  EXPECT_TRUE(WaitForRequests("ChecksumFilter", 1));
+
+  const std::string message =
+      "payloads { notifications {} notifications {} }"
+      "resources { url: 'u' } resources { url: 'u' } resources { url: 'v' }";
+  const LogLines log;
+  EXPECT_TRUE(Apply(message, Source::NOTIFY));
+  EXPECT_TRUE(WaitForRequests("ChecksumFilter", 2));
+  EXPECT_EQ(Requests("DownloadBulkPayload"), (Lines{"u", "v"}));
+  EXPECT_EQ(host_.notification_count, 2);
+  EXPECT_EQ(log.Of(LogMessage::INFO),
+            Lines{"BULK Server sent 3 bulk payloads to download"});
+  EXPECT_EQ(log.Of(LogMessage::DATA), Lines{"NOTIFY: 2 NOTIFICATION"});
+
+  EXPECT_TRUE(Apply(message, Source::LISTEN));
+  EXPECT_EQ(host_.notification_count, 2);
+}
+
+TEST_F(ApplicationTest, SendsTypingNowAndThen) {
+  Create();
+  int section_count = 0;
+  const auto type = [&] {
+    database_.Write<Section>("id: 'sssAC00000" +
+                             std::to_string(++section_count) +
+                             "' thread_id: 'tttAA000001' root_id: "
+                             "'tttAA000001' dirty: " +
+                             std::to_string(Section::kContentFieldNumber));
+  };
+  const auto wait_for_saves = [this](size_t count) {
+    EXPECT_TRUE(WaitForRequests("SavePayloads", count));
+    while (host_.is_saving) std::this_thread::yield();
+  };
+  type();
+  application_->StartUpdating(false);
+  wait_for_saves(1);
+
+  clock_.Advance(1);
+  type();
+  clock_.Advance(8);
+  Settle();
+  EXPECT_EQ(Requests("SavePayloads").size(), 1u);
+  clock_.Advance(1);
+  wait_for_saves(2);
+
+  // A colleague looks at the document.
+  EXPECT_TRUE(
+      Apply("payloads { sessions { user_id: 'uuuAE000002'"
+            "  thread_id: 'tttAA000001' active: true now: " +
+                std::to_string(timestamp() / 1000) + " } }",
+            Source::LISTEN));
+  clock_.Advance(1);
+  type();
+  clock_.Advance(1);
+  Settle();
+  EXPECT_EQ(Requests("SavePayloads").size(), 2u);
+  clock_.Advance(1);
+  wait_for_saves(3);
+}
+
+TEST_F(ApplicationTest, KeepsDownloadsThatAStopCutsShort) {
+  api_.on().DownloadBulkPayload = [this](const std::string&, Payload*) {
+    if (Requests("DownloadBulkPayload").size() > 1) return true;
+    while (!api_.stopped) std::this_thread::yield();
+    return false;
+  };
+  Create();
+  application_->StartUpdating(false);
+  EXPECT_TRUE(host_.WaitForChanges(1));  // of the checksums
+  const LogLines log;
+  EXPECT_TRUE(
+      Apply("resources { url: 'u' } resources { url: 'v' }", Source::LISTEN));
+  EXPECT_TRUE(WaitForRequests("DownloadBulkPayload", 1));
+  application_->StopUpdating(true, true);
+
+  for (int i = 0; i < 60 && Requests("DownloadBulkPayload").size() < 3; ++i) {
+    clock_.Advance(1);
+    Settle();
+  }
+  EXPECT_TRUE(host_.WaitForChanges(4));  // and of the message
+  clock_.Advance(900);
+  Settle();
+  EXPECT_EQ(Requests("DownloadBulkPayload"), (Lines{"u", "u", "v"}));
+  EXPECT_EQ(log.warnings(), Lines());
+  EXPECT_EQ(Requests("ChecksumFilter").size(), 1u);
+
+  application_->StartUpdating(false);
+  EXPECT_TRUE(WaitForRequests("ChecksumFilter", 2));
+}
+
+TEST_F(ApplicationTest, FetchesTheBacklogOnlyInTheBackground) {
+  Create();
+  const auto backlogs_after = [this](int seconds) {
+    clock_.Advance(seconds);
+    Settle();
+    return Requests("Backlog").size();
+  };
+  application_->StartBackgroundUpdating();
+  EXPECT_EQ(backlogs_after(59), 0u);
+  clock_.Advance(1);
+  EXPECT_TRUE(WaitForRequests("Backlog", 1));
+  application_->StartUpdating(false);
+  EXPECT_EQ(backlogs_after(60), 1u);
+  application_->StopUpdating(true, true);
+  clock_.Advance(60);
+  EXPECT_TRUE(WaitForRequests("Backlog", 2));
+  application_->StopUpdating(false, false);
+  const size_t backlogs = backlogs_after(0);
+  EXPECT_EQ(backlogs_after(60), backlogs);
+}
+
+TEST_F(ApplicationTest, AStopCutsShortAStartThatWaits) {
+  for (const bool eventual : {false, true}) {
+    if (eventual) {
+      database_->preferences()->SetRolloutFlag("partial_eventual_sync");
+    }
+    Create();
+    api_.Hang("ZeroPartial");
+    std::thread starter([this] { application_->StartUpdating(true); });
+    EXPECT_TRUE(WaitForRequests("ZeroPartial", eventual ? 2 : 1));
+    application_->StopUpdating(false, false);
+    starter.join();
+    application_.reset();
+  }
+}
+
+TEST_F(ApplicationTest, StartsAndStopsFromManyThreads) {
+  api_.on().DownloadBulkPayload = [](const std::string&, Payload*) {
+    return true;
+  };
+  Create();
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 6; ++i) {
+    threads.emplace_back([this, i] {
+      for (int round = 0; round < 30; ++round) {
+        switch ((i + round) % 6) {
+          case 0:
+            application_->StartUpdating(true);
+            break;
+          case 1:
+            application_->StartBackgroundUpdating();
+            break;
+          case 2:
+            application_->StopUpdating(round % 2 == 0, round % 4 < 2);
+            break;
+          case 3:
+            application_->UpdateInbox(true);
+            break;
+          case 4:
+            database_.Write<Message>("id: 'temp:D" + std::to_string(round) +
+                                     "' thread_id: 'tttAA000001' dirty: 9");
+            break;
+          case 5:
+            Apply("resources { url: '" + std::to_string(round) + "' }",
+                  Source::LISTEN);
+            break;
+        }
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  application_->StartUpdating(false);
+  application_.reset();
+}
+
+TEST_F(ApplicationTest, ARefusedWriteIsNoSuccess) {
+  Create();
+  application_->SetNotificationSource(Source::PARTIAL);
+  const FullDisk full_disk;
+  EXPECT_FALSE(
+      Apply("payloads { threads { id: 'tttAA000001' sequence: 1 }"
+            "           notifications {} }",
+            Source::PARTIAL));
+  ASSERT_EQ(host_.changes().size(), 1u);
+  EXPECT_TRUE(host_.changes()[0].leveldb_write_error());
+  EXPECT_EQ(host_.notification_count, 0);
+}
+
+TEST_F(ApplicationTest, MarksTheRootOfALoadedObject) {
+  Create();
+  const auto load = [this](const std::string& id, const std::string& response) {
+    Changes changes(Changes::SERVER);
+    EXPECT_TRUE(application_->UpdateFromNetwork(
+        FromText<SyncerResponse>(response), Source::LOAD_OBJECT, id, &changes));
+  };
+  load("tttAA000001", "");
+  load("fffAO000001", "");
+  load("mmmAD000001", "");
+  load("dddAB000001",
+       "payloads { documents { id: 'dddAB000001' sequence: 1"
+       "                       thread_id: 'tttAA000002' } }");
+  // Temporary ids of the length of real ones.
+  load("temp:A12345", "");
+  load("dddAB000002",
+       "payloads { documents { id: 'dddAB000002' sequence: 1"
+       "                       thread_id: 'temp:A12345' } }");
+  Lines ids;
+  for (const auto& [key, value] : database_.Read("checksum/safe/")) {
+    ids.push_back(key.substr(key.rfind('/') + 1));
+  }
+  EXPECT_EQ(ids, (Lines{"fffAO000001", "tttAA000001", "tttAA000002"}));
+}
+
+}  // namespace
+}  // namespace syncer

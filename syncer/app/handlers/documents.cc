@@ -1,0 +1,137 @@
+// What the user changes in a document.
+
+#include <algorithm>
+
+#include "handlers.pb.h"
+#include "rollouts.pb.h"
+#include "syncer.pb.h"
+#include "syncer/app/handlers/building_blocks.h"
+#include "syncer/app/handlers/handlers.h"
+#include "syncer/core/clock.h"
+#include "syncer/core/database/database.h"
+
+namespace syncer {
+
+using namespace proto::handlers;  // the requests and responses
+
+// Merges a message that the request has into the document's.
+#define MERGE(field, constant)                                 \
+  do {                                                         \
+    if (request.has_##field()) {                               \
+      document->mutable_##field()->MergeFrom(request.field()); \
+      edit.Changed(document, {Document::constant});            \
+    }                                                          \
+  } while (false)
+
+// Takes a value over where it is a new one.
+#define TAKE_NEW(field, constant)                                        \
+  do {                                                                   \
+    if (request.has_##field() && request.field() != document->field()) { \
+      document->set_##field(request.field());                            \
+      edit.Changed(document, {Document::constant});                      \
+    }                                                                    \
+  } while (false)
+
+// Every burst of typing arrives here.
+bool Handlers::UpdateFromEditor(const UpdateFromEditor_Request& request,
+                                UpdateFromEditor_Response*, Changes* changes) {
+  proto::rollouts::RolloutState rollout_state;
+  database_->preferences()->GetRolloutState(&rollout_state);
+  const auto section_ids = [&] {
+    return IndexIds(*database_->storage(), "Section/" + request.document_id());
+  };
+  return database_->storage()->UpdateFromEditor(
+      request.thread_id(), request.document_id(), request.document_data(),
+      changes, section_ids, rollout_state);
+}
+
+bool Handlers::ToggleSectionCheckedState(
+    const ToggleSectionCheckedState_Request& request,
+    ToggleSectionCheckedState_Response*, Changes* changes) {
+  Edit edit(database_->storage(), changes);
+  Section* section = edit.Read<Section>(request.section_id());
+  if (!section) return false;
+  auto* attributes = section->mutable_attributes();
+  attributes->set_checked(request.has_checked() ? request.checked()
+                                                : !attributes->checked());
+  section->set_updated_usec(timestamp());
+  edit.Changed(section, {Section::kAttributesFieldNumber});
+  return edit.Commit();
+}
+
+bool Handlers::UpdateDocument(const UpdateDocument_Request& request,
+                              UpdateDocument_Response*, Changes* changes) {
+  Edit edit(database_->storage(), changes);
+  Document* document = edit.Read<Document>(request.document_id());
+  if (!document) return false;
+  Thread* thread = edit.Read<Thread>(document->thread_id());
+  if (!thread) return false;
+  edit.Changed(document);
+
+  // The thread shows these two in the inbox. The server finds out by itself.
+  MERGE(miniapp_mode, kMiniappModeFieldNumber);
+  if (request.has_miniapp_mode()) {
+    thread->mutable_inbox_record()->set_miniapp_mode_type(
+        request.miniapp_mode().type());
+    edit.Changed(thread);
+  }
+  MERGE(theme, kThemeFieldNumber);
+  TAKE(&edit, document, request, title, kTitleFieldNumber);
+  if (request.has_title()) {
+    thread->mutable_inbox_record()->set_effective_title(request.title());
+    edit.Changed(thread);
+  }
+
+  TAKE(&edit, document, request, local_time_offset,
+       kLocalTimeOffsetFieldNumber);
+  TAKE(&edit, document, request, saving_enabled, kSavingEnabledFieldNumber);
+  TAKE(&edit, document, request, show_outline, kShowOutlineFieldNumber);
+  TAKE(&edit, document, request, show_page_dividers,
+       kShowPageDividersFieldNumber);
+  TAKE_MESSAGE(&edit, document, request, print_options,
+               kPrintOptionsFieldNumber);
+  if (request.has_import_range_metadata()) {
+    // What was updated last stands first.
+    const auto& metadata = request.import_range_metadata();
+    auto* metadatas = document->mutable_import_range_metadatas();
+    const auto found = std::find_if(
+        metadatas->begin(), metadatas->end(),
+        [&metadata](const auto& entry) { return entry.id() == metadata.id(); });
+    if (found != metadatas->end()) {
+      found->MergeFrom(metadata);
+      metadatas->SwapElements(0, static_cast<int>(found - metadatas->begin()));
+      edit.Changed(document, {Document::kImportRangeMetadatasFieldNumber});
+    }
+  }
+  TAKE(&edit, document, request, local_time_offset_updated_sec,
+       kLocalTimeOffsetUpdatedSecFieldNumber);
+  MERGE(disable_edits_state, kDisableEditsStateFieldNumber);
+  TAKE_NEW(country_code, kCountryCodeFieldNumber);
+  TAKE_NEW(country_code_ever_changed, kCountryCodeEverChangedFieldNumber);
+  TAKE_NEW(copy_cells_status, kCopyCellsStatusFieldNumber);
+  MERGE(document_style_options, kDocumentStyleOptionsFieldNumber);
+  return edit.Commit();
+}
+
+// Pins or hides tasks in the user's own list.
+bool Handlers::UpdateTasks(const UpdateTasks_Request& request,
+                           UpdateTasks_Response*, Changes* changes) {
+  Edit edit(database_->storage(), changes);
+  User* user = edit.Read<User>(user_id_);
+  if (!user) return false;
+  auto* task_changes = user->mutable_task_changes();
+  for (const auto& wanted : request.task_changes()) {
+    User::TaskChange* change = nullptr;
+    for (auto& known : *task_changes) {
+      if (known.task_id() == wanted.task_id()) change = &known;
+    }
+    if (!change) change = task_changes->Add();
+    change->set_task_id(wanted.task_id());
+    if (wanted.has_pinned()) change->set_pinned(wanted.pinned());
+    if (wanted.has_hidden()) change->set_hidden(wanted.hidden());
+  }
+  edit.Changed(user, {User::kTaskChangesFieldNumber});
+  return edit.Commit();
+}
+
+}  // namespace syncer

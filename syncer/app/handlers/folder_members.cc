@@ -1,0 +1,251 @@
+// Who may see a folder: its members, the people invited, and its link.
+
+#include "syncer/app/handlers/folder_members.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "handlers.pb.h"
+#include "syncer.pb.h"
+#include "syncer/app/handlers/building_blocks.h"
+#include "syncer/app/handlers/folder_tree.h"
+#include "syncer/app/handlers/handlers.h"
+#include "syncer/app/metrics.h"
+#include "syncer/core/database/database.h"
+
+namespace syncer {
+
+using namespace proto::handlers;  // the requests and responses
+using proto::access::FolderPermits;
+using proto::access::LinkSettings;
+using proto::folders::FolderEnum;
+using proto::folders::FolderMemberEnum;
+using proto::folders::InvitedFolderMemberEnum;
+using proto::teams::WorkgroupEnum;
+
+namespace {
+
+// Makes a private folder a shared one, which has no place in the tree that it
+// was in. Who shares it becomes its first member.
+void Share(Edit* edit, Folder* folder, const std::string& user_id) {
+  folder->set_folder_type(FolderEnum::SHARED);
+  folder->clear_parent_id();
+  edit->Changed(folder,
+                {Folder::kFolderTypeFieldNumber, Folder::kParentIdFieldNumber});
+  CreateFolderMember(edit, folder->id(), user_id);
+}
+
+// Answers those of the users who were members.
+template <typename UserIds>
+std::vector<std::string> RemoveMembers(Edit* edit, const std::string& folder_id,
+                                       const UserIds& user_ids) {
+  std::vector<std::string> removed;
+  if (user_ids.empty()) return removed;
+  std::map<std::string, FolderMember*> members;
+  ForEachIn<FolderMember>(edit, "FolderMember/" + folder_id,
+                          [&](FolderMember* member) {
+                            members.try_emplace(member->user_id(), member);
+                            return true;
+                          });
+  for (const std::string& user_id : user_ids) {
+    const auto member = members.find(user_id);
+    if (member == members.end()) continue;
+    member->second->set_level(FolderMemberEnum::REMOVED);
+    edit->Changed(member->second, {FolderMember::kLevelFieldNumber});
+    removed.push_back(user_id);
+  }
+  return removed;
+}
+
+// One metric for each of the users and one for all.
+void RecordMembers(Metrics* metrics, const std::string& name,
+                   const std::string& folder_id,
+                   const std::vector<std::string>& user_ids) {
+  if (user_ids.empty()) return;
+  std::string recipient_ids;
+  for (const std::string& user_id : user_ids) {
+    metrics->Record(name, {{"folder_id", folder_id}, {"user_id", user_id}});
+    recipient_ids += (recipient_ids.empty() ? "" : ",") + user_id;
+  }
+  metrics->Record(name + "_multi",
+                  {{"folder_id", folder_id}, {"recipient_ids", recipient_ids}});
+}
+
+// Whether the folders of a workgroup stay open to the user without being a
+// member.
+bool IsOpenTo(const Workgroup& workgroup, const User& user) {
+  const auto& privacy = workgroup.company_privacy_settings();
+  return workgroup.company_id() == user.company_id() &&
+         (workgroup.prohibits_wg_folder_membership() ||
+          (privacy.privacy_type() == WorkgroupEnum::OPEN &&
+           privacy.company_mode() == WorkgroupEnum::EDIT));
+}
+
+void SetCompanyPermits(Folder* folder) {
+  FolderPermits* permits = folder->mutable_permits();
+  permits->clear_permits();
+  for (const auto permit :
+       {FolderPermits::GUEST, FolderPermits::READ, FolderPermits::CREATE_THREAD,
+        FolderPermits::CREATE_OR_MOVE_CHILD_FOLDER,
+        FolderPermits::DELETE_OBJECT, FolderPermits::JOIN}) {
+    permits->add_permits(permit);
+  }
+  permits->set_source(proto::access::COMPANY);
+}
+
+// False when the request opens the link without saying to whom.
+bool UpdateLink(const UpdateFolder_Request& request, LinkSettings* link) {
+  const proto::access::Mode mode = request.link_sharing_mode();
+  if (mode != proto::access::NONE && !request.allow_access_outside_domain()) {
+    if (!request.has_link_company_id()) return false;
+    link->set_allow_guests(false);
+    link->set_guest_mode(proto::access::NONE);
+    link->set_company_mode(mode);
+    link->set_company_id(request.link_company_id());
+    return true;
+  }
+  link->clear_company_mode();
+  link->clear_company_id();
+  if (mode == proto::access::NONE) {
+    link->clear_allow_guests();
+    link->clear_guest_mode();
+  } else {
+    link->set_allow_guests(true);
+    link->set_guest_mode(mode);
+  }
+  return true;
+}
+
+// Every update counts as one of the link. Whether there was a link before is
+// told by the mode for workgroups, which an update leaves alone.
+void RecordLink(Metrics* metrics, const UpdateFolder_Request& request,
+                const Folder& folder) {
+  const bool had_link =
+      folder.link_settings().workgroup_mode() != proto::access::NONE;
+  const bool has_link = request.link_sharing_mode() != proto::access::NONE;
+  std::map<std::string, std::string> arguments = {{"folder_id", folder.id()}};
+  if (request.has_link_sharing_mode()) {
+    arguments["link_sharing_mode"] =
+        std::to_string(request.link_sharing_mode());
+  }
+  if (request.has_allow_access_outside_domain()) {
+    arguments["allow_access_outside_domain"] =
+        request.allow_access_outside_domain() ? "1" : "0";
+  }
+  metrics->Record(had_link == has_link ? "edit_link"
+                  : has_link           ? "enable_link"
+                                       : "disable_link",
+                  arguments);
+}
+
+}  // namespace
+
+void WithdrawInvitation(Edit* edit, const std::string& invitation_id) {
+  auto* invitation = edit->Read<InvitedFolderMember>(invitation_id);
+  if (!invitation) return;
+  invitation->set_level(InvitedFolderMemberEnum::REMOVED);
+  edit->Changed(invitation, {InvitedFolderMember::kLevelFieldNumber});
+}
+
+bool Handlers::UpdateFolderMembers(const UpdateFolderMembers_Request& request,
+                                   UpdateFolderMembers_Response*,
+                                   Changes* changes) {
+  Edit edit(database_->storage(), changes);
+  Folder* folder = edit.Read<Folder>(request.folder_id());
+  const User* user = edit.Read<User>(user_id_);
+  const Workgroup* workgroup = nullptr;
+  if (!folder || !user ||
+      !ReadRootFolderWorkgroup(&edit, *folder, &workgroup)) {
+    return false;
+  }
+
+  std::vector<std::string> added;
+  if (folder->folder_type() != FolderEnum::SHARED &&
+      (request.add_user_ids_size() > 0 || request.invite_contacts_size() > 0)) {
+    Share(&edit, folder, user_id_);
+    added.push_back(user_id_);
+  }
+  for (const auto* user_ids :
+       {&request.add_user_ids(), &request.add_user_ids_without_sharing()}) {
+    for (const std::string& user_id : *user_ids) {
+      CreateFolderMember(&edit, folder->id(), user_id);
+      added.push_back(user_id);
+    }
+  }
+  for (const auto& contact : request.invite_contacts()) {
+    CreateInvitedFolderMember(&edit, folder->id(), contact);
+  }
+  const std::vector<std::string> removed =
+      RemoveMembers(&edit, folder->id(), request.remove_user_ids());
+  for (const std::string& id : request.remove_invited_member_ids()) {
+    WithdrawInvitation(&edit, id);
+  }
+  RecordMembers(metrics_, "remove_folder_member", folder->id(), removed);
+  RecordMembers(metrics_, "add_folder_member", folder->id(), added);
+  if (!edit.Commit()) return false;
+
+  if (std::find(removed.begin(), removed.end(), user_id_) == removed.end()) {
+    return true;
+  }
+  // The user left. What that leaves of the folder is known before the server
+  // says so.
+  if (workgroup && IsOpenTo(*workgroup, *user)) {
+    SetCompanyPermits(folder);
+    edit.Changed(folder, {Folder::kPermitsFieldNumber});
+    return edit.Commit();
+  }
+  std::set<std::string> user_ids;
+  CollectFolderMemberUserIds(&edit, folder->id(), &user_ids);
+  if (!user_ids.contains(user_id_)) {
+    folder->set_inaccessible(true);
+    edit.Changed(folder, {Folder::kInaccessibleFieldNumber});
+  }
+  return edit.Commit();
+}
+
+bool Handlers::UpdateFolder(const UpdateFolder_Request& request,
+                            UpdateFolder_Response*, Changes* changes) {
+  Edit edit(database_->storage(), changes);
+  Folder* folder = edit.Read<Folder>(request.folder_id());
+  if (!folder) return false;
+  edit.Changed(folder);
+  TAKE(&edit, folder, request, title, kTitleFieldNumber);
+  if (folder->title().empty()) folder->clear_title();
+  TAKE(&edit, folder, request, notification_level,
+       kNotificationLevelFieldNumber);
+  if (request.has_notification_settings()) {
+    const auto& from = request.notification_settings();
+    auto* settings = folder->mutable_notification_settings();
+    if (from.has_mobile_settings()) {
+      settings->set_mobile_settings(from.mobile_settings());
+    }
+    if (from.has_desktop_settings()) {
+      settings->set_desktop_settings(from.desktop_settings());
+    }
+    if (from.has_show_in_inbox()) {
+      settings->set_show_in_inbox(from.show_in_inbox());
+    }
+    edit.Changed(folder, {Folder::kNotificationSettingsFieldNumber});
+  }
+
+  LinkSettings* link = folder->mutable_link_settings();
+  if (request.has_link_sharing_mode()) {
+    if (!UpdateLink(request, link)) return false;
+    edit.Changed(folder, {Folder::kLinkSettingsFieldNumber});
+  }
+  if (request.link_sharing_mode() != proto::access::NONE &&
+      folder->folder_type() == FolderEnum::PRIVATE) {
+    Share(&edit, folder, user_id_);
+  }
+  RecordLink(metrics_, request, *folder);
+
+  TAKE(&edit, folder, request, color, kColorFieldNumber);
+  TAKE(&edit, folder, request, inherit_mode, kInheritModeFieldNumber);
+  if (request.inherit_mode() == FolderEnum::RESET) {
+    CreateFolderMember(&edit, folder->id(), user_id_);
+  }
+  return edit.Commit();
+}
+
+}  // namespace syncer

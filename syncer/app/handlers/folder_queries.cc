@@ -1,0 +1,136 @@
+// What the editor asks about folders. Nothing here changes anything.
+
+#include <algorithm>
+#include <functional>
+#include <set>
+
+#include "handlers.pb.h"
+#include "syncer.pb.h"
+#include "syncer/app/handlers/building_blocks.h"
+#include "syncer/app/handlers/folder_tree.h"
+#include "syncer/app/handlers/handlers.h"
+#include "syncer/core/autocomplete/autocomplete.h"
+#include "syncer/core/database/database.h"
+#include "syncer/core/id.h"
+
+namespace syncer {
+
+using namespace proto::handlers;  // the requests and responses
+using proto::folders::FolderEnum;
+using proto::folders::FolderObjectEnum;
+
+namespace {
+
+// The folder's present id: the editor may still ask by a temporary one.
+std::string PresentId(const Storage& storage, const std::string& folder_id) {
+  const auto folder = storage.Read<Folder>(folder_id);
+  return folder ? folder->id() : folder_id;
+}
+
+// Whether the candidate is the folder or stands below it. A folder made here
+// has no path until the server answers.
+bool Contains(const Storage& storage, const Folder& folder,
+              const Folder& candidate) {
+  if (folder.full_path().empty() || candidate.full_path().empty()) {
+    return IsInFolder(storage, candidate.id(), folder.id());
+  }
+  return candidate.id() == folder.id() ||
+         candidate.full_path().find(folder.full_path()) != std::string::npos;
+}
+
+bool CanMoveTo(const Storage& storage, const Folder& folder,
+               const Folder& target) {
+  const bool is_in_workgroup =
+      folder.has_workgroup_id() || folder.direct_workgroup_ids_size() > 0;
+  return target.id() != folder.parent_id() &&
+         (!is_in_workgroup || target.folder_type() == FolderEnum::PRIVATE) &&
+         !Contains(storage, folder, target);
+}
+
+// How good a target the folder is; none when not above 0. Affinity counts most,
+// then how new it is. The user's own folders come first.
+double RankTarget(const Folder& folder) {
+  const double rank =
+      static_cast<double>(folder.updated_usec()) / 1e16 + folder.affinity();
+  switch (folder.folder_class()) {
+    case FolderEnum::STANDARD:
+      return rank;
+    case FolderEnum::PERSONAL:
+    case FolderEnum::TRASH:
+      return rank + 100000;
+    default:
+      return 0;
+  }
+}
+
+}  // namespace
+
+bool Handlers::GetMoveTargetFolders(const GetMoveTargetFolders_Request& request,
+                                    GetMoveTargetFolders_Response* response,
+                                    Changes*) {
+  const Storage& storage = *database_->storage();
+  std::optional<Folder> moved;
+  if (ID::Type(request.object_id()) == proto::id::FOLDER) {
+    moved = storage.Read<Folder>(request.object_id());
+    if (!moved) return false;
+    if (moved->folder_class() != FolderEnum::STANDARD) return true;
+  }
+  const std::string current_id =
+      PresentId(storage, request.current_folder_id());
+  std::vector<std::string> ids;
+  database_->autocomplete()->GetFolderIds(&ids);
+
+  std::vector<std::pair<double, std::string>> targets;
+  for (const std::string& id : ids) {
+    if (id == current_id) continue;
+    const auto folder = database_->LoadObject<Folder>(id);
+    if (!folder || folder->inaccessible()) continue;
+    const double rank = RankTarget(*folder);
+    if (rank > 0 && (!moved || CanMoveTo(storage, *moved, *folder))) {
+      targets.emplace_back(rank, id);
+    }
+  }
+  std::sort(targets.begin(), targets.end(), std::greater<>());
+  for (const auto& target : targets) response->add_folder_ids(target.second);
+  return true;
+}
+
+bool Handlers::FolderContainedThreadCount(
+    const FolderContainedThreadCount_Request& request,
+    FolderContainedThreadCount_Response* response, Changes*) {
+  const Storage& storage = *database_->storage();
+  std::vector<std::string> folder_ids = {
+      PresentId(storage, request.folder_id())};
+  std::set<std::string> seen(folder_ids.begin(), folder_ids.end());
+  int count = 0;
+  for (size_t i = 0; i < folder_ids.size(); ++i) {
+    const std::string folder_id = folder_ids[i];
+    for (const std::string& id :
+         IndexIds(storage, "FolderObject/folder/" + folder_id)) {
+      const auto entry = storage.Read<FolderObject>(id, false);
+      if (!entry || entry->deleted() || entry->position().empty()) continue;
+      if (entry->object_type() == FolderObjectEnum::THREAD) ++count;
+      if (entry->object_type() != FolderObjectEnum::FOLDER) continue;
+      // Mere links to folders elsewhere don't count.
+      const auto folder = storage.Read<Folder>(entry->object_id(), false);
+      if (folder && folder->parent_id() == folder_id &&
+          seen.insert(folder->id()).second) {
+        folder_ids.push_back(folder->id());
+      }
+    }
+  }
+  response->set_thread_count(count);
+  return true;
+}
+
+bool Handlers::GetFolderIdsByRootFolderId(
+    const GetFolderIdsByRootFolderId_Request& request,
+    GetFolderIdsByRootFolderId_Response* response, Changes*) {
+  std::vector<std::string> ids;
+  database_->autocomplete()->GetFolderIdsForRoot(
+      PresentId(*database_->storage(), request.root_folder_id()), &ids);
+  for (const std::string& id : ids) response->add_folder_ids(id);
+  return true;
+}
+
+}  // namespace syncer

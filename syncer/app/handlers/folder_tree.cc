@@ -1,0 +1,106 @@
+#include "syncer/app/handlers/folder_tree.h"
+
+#include "syncer.pb.h"
+#include "syncer/app/handlers/building_blocks.h"
+
+namespace syncer {
+
+using proto::folders::FolderEnum;
+using proto::folders::FolderObjectEnum;
+
+void CollectFolderMemberUserIds(Edit* edit, const std::string& folder_id,
+                                std::set<std::string>* user_ids) {
+  std::set<std::string> visited;
+  std::string id = folder_id;
+  while (visited.insert(id).second) {
+    ForEachIn<FolderMember>(edit, "FolderMember/" + id,
+                            [user_ids](const FolderMember* member) {
+                              user_ids->insert(member->user_id());
+                              return true;
+                            });
+    const Folder* folder = edit->Read<Folder>(id);
+    if (!folder || !folder->has_parent_id() ||
+        folder->inherit_mode() != FolderEnum::INHERIT) {
+      return;
+    }
+    id = folder->parent_id();
+  }
+}
+
+bool ReadRootFolderWorkgroup(Edit* edit, const Folder& folder,
+                             const Workgroup** workgroup) {
+  *workgroup = nullptr;
+  const Folder* root = &folder;
+  if (!folder.full_path().empty()) {
+    const std::string& path = folder.full_path();
+    root = edit->Read<Folder>(path.substr(0, path.find(',')));
+  } else {
+    // One made here has no path until the server has seen it.
+    std::set<std::string> visited;
+    while (root && !root->parent_id().empty() &&
+           visited.insert(root->id()).second) {
+      root = edit->Read<Folder>(root->parent_id());
+    }
+  }
+  if (!root) return false;
+  if (root->workgroup_id().empty()) return true;
+  *workgroup = edit->Read<Workgroup>(root->workgroup_id());
+  return *workgroup != nullptr;
+}
+
+bool IsInFolder(const Storage& storage, std::string folder_id,
+                const std::string& ancestor_id) {
+  std::set<std::string> visited;
+  while (!folder_id.empty() && visited.insert(folder_id).second) {
+    if (folder_id == ancestor_id) return true;
+    const auto folder = storage.Read<Folder>(folder_id);
+    folder_id = folder ? folder->parent_id() : "";
+  }
+  return false;
+}
+
+FolderObject* FindFolderObjectInFolder(Edit* edit, const std::string& object_id,
+                                       const std::string& folder_id) {
+  std::set<std::string> visited;
+  const auto find = [&](const auto& self,
+                        const std::string& id) -> FolderObject* {
+    if (!visited.insert(id).second) return nullptr;
+    FolderObject* found = nullptr;
+    ForEachIn<FolderObject>(
+        edit, "FolderObject/folder/" + id, [&](FolderObject* entry) {
+          if (entry->object_id() == object_id) {
+            found = entry;
+          } else if (entry->object_type() == FolderObjectEnum::FOLDER) {
+            const Folder* folder = edit->Read<Folder>(entry->object_id());
+            if (folder && folder->folder_class() == FolderEnum::COLLECTION) {
+              found = self(self, folder->id());
+            }
+          }
+          return !found;
+        });
+    return found;
+  };
+  return find(find, folder_id);
+}
+
+void RemoveFolderObject(Edit* edit, FolderObject* entry) {
+  entry->set_position("");
+  entry->set_deleted(true);
+  edit->Changed(entry, {FolderObject::kPositionFieldNumber,
+                        FolderObject::kDeletedFieldNumber});
+}
+
+bool RemoveFolderObjectsOfObject(Edit* edit, const std::string& object_id,
+                                 const std::string& deletion_id) {
+  ForEachIn<FolderObject>(edit, "FolderObject/object/" + object_id,
+                          [&](FolderObject* entry) {
+                            RemoveFolderObject(edit, entry);
+                            if (!deletion_id.empty()) {
+                              entry->set_deletion_id(deletion_id);
+                            }
+                            return true;
+                          });
+  return edit->Commit();
+}
+
+}  // namespace syncer

@@ -1,0 +1,49 @@
+// Folders within folders, and what is filed in them.
+//
+// A folder knows its parent; members of a folder are members of those below it
+// as long as they inherit. Stored parents may form a ring: every walk here ends
+// all the same.
+
+#ifndef SYNCER_APP_HANDLERS_FOLDER_TREE_H_
+#define SYNCER_APP_HANDLERS_FOLDER_TREE_H_
+
+#include <set>
+#include <string>
+
+namespace syncer {
+
+class Edit;
+class Folder;
+class FolderObject;
+class Storage;
+class Workgroup;
+
+// Adds the users who are members of the folder, by it or by those above it.
+void CollectFolderMemberUserIds(Edit* edit, const std::string& folder_id,
+                                std::set<std::string>* user_ids);
+
+// The workgroup that the folder's root belongs to, or null. False when the root
+// or its workgroup is not stored.
+bool ReadRootFolderWorkgroup(Edit* edit, const Folder& folder,
+                             const Workgroup** workgroup);
+
+// Whether the folder is `ancestor_id` or lies below it.
+bool IsInFolder(const Storage& storage, std::string folder_id,
+                const std::string& ancestor_id);
+
+// The entry that files an object in a folder, or in a collection within it.
+// Null when there is none.
+FolderObject* FindFolderObjectInFolder(Edit* edit, const std::string& object_id,
+                                       const std::string& folder_id);
+
+// Takes an entry out of its folder.
+void RemoveFolderObject(Edit* edit, FolderObject* entry);
+
+// Takes an object out of all folders, and commits. The deletion id, where there
+// is one, joins what was deleted together.
+bool RemoveFolderObjectsOfObject(Edit* edit, const std::string& object_id,
+                                 const std::string& deletion_id);
+
+}  // namespace syncer
+
+#endif  // SYNCER_APP_HANDLERS_FOLDER_TREE_H_

@@ -1,0 +1,132 @@
+// Sharing and access: what only the server can decide.
+
+#include "handlers.pb.h"
+#include "syncer.pb.h"
+#include "syncer/app/handlers/building_blocks.h"
+#include "syncer/app/handlers/forward.h"
+#include "syncer/app/handlers/handlers.h"
+#include "syncer/core/database/database.h"
+
+namespace syncer {
+
+using namespace proto::handlers;  // the requests and responses
+
+bool Handlers::RequestAccess(const RequestAccess_Request& request,
+                             RequestAccess_Response*, Changes*) {
+  return Forward(
+      application_, &API::RequestAccess,
+      [&](auto* out) {
+        out->add_object_ids(request.object_id());
+        SET_IF(out, request, referrer);
+      },
+      [](const auto& answer) { return !answer.has_error(); });
+}
+
+bool Handlers::MoveFolder(const MoveFolder_Request& request,
+                          MoveFolder_Response*, Changes*) {
+  return Forward(
+      application_, &API::MoveFolder,
+      [&](auto* out) {
+        SET(out, request, folder_id);
+        SET(out, request, new_parent_id);
+        SET(out, request, current_folder_id);
+        SET(out, request, action);
+      },
+      [&](const auto& answer) {
+        return ApplyUnlessError(application_, answer);
+      });
+}
+
+bool Handlers::JoinFolder(const JoinFolder_Request& request,
+                          JoinFolder_Response* response, Changes*) {
+  return Forward(
+      application_, &API::JoinFolder,
+      [&](auto* out) {
+        SET(out, request, folder_id);
+        SET(out, request, secret_path);
+      },
+      [&](const auto& answer) {
+        PUT_IF(response, answer, alert_user_error);
+        return answer.has_alert_user_error() ||
+               ApplyUnlessError(application_, answer.updates());
+      });
+}
+
+bool Handlers::ResolveInviteLink(const ResolveInviteLink_Request& request,
+                                 ResolveInviteLink_Response* response,
+                                 Changes*) {
+  return Forward(
+      application_, &API::ResolveInviteLink,
+      [&](auto* out) {
+        SET(out, request, invite_code);
+        SET(out, request, url_slug);
+      },
+      [&](const auto& answer) {
+        // A folder that the user is in already comes with an error.
+        const bool applied =
+            ApplyUnlessError(application_, answer.syncer_response());
+        SET_IF(response, answer, folder_id);
+        return applied || answer.has_folder_id();
+      });
+}
+
+bool Handlers::CanShare(const CanShare_Request& request,
+                        CanShare_Response* response, Changes*) {
+  return Forward(
+      application_, &API::CanExternallyShare,
+      [&](auto* out) {
+        SET(out, request, company_id);
+        PUT(out, request, user_ids);
+        PUT(out, request, user_emails);
+        SET(out, request, object_id);
+      },
+      [&](const auto& answer) {
+        PUT(response, answer, allowed_user_ids);
+        PUT(response, answer, disallowed_user_ids);
+        return true;
+      });
+}
+
+bool Handlers::CheckThreadMemberLimit(
+    const CheckThreadMemberLimit_Request& request,
+    CheckThreadMemberLimit_Response* response, Changes*) {
+  return Forward(
+      application_, &API::CheckThreadMemberLimit,
+      [&](auto* out) { SET(out, request, thread_id); },
+      [&](const auto& answer) {
+        PUT_IF(response, answer, alert_user_error);
+        return true;
+      });
+}
+
+bool Handlers::CheckFolderMemberLimit(
+    const CheckFolderMemberLimit_Request& request,
+    CheckFolderMemberLimit_Response* response, Changes*) {
+  return Forward(
+      application_, &API::CheckFolderMemberLimit,
+      [&](auto* out) { SET(out, request, folder_id); },
+      [&](const auto& answer) {
+        PUT_IF(response, answer, alert_user_error);
+        return true;
+      });
+}
+
+// Answered here: the answers go to the server as any other edit.
+bool Handlers::RespondToAccessRequests(
+    const RespondToAccessRequests_Request& request,
+    RespondToAccessRequests_Response*, Changes* changes) {
+  // An answer that a newer editor knows must not hide the requests.
+  if (!request.has_user_response() && !request.unknown_fields().empty()) {
+    return false;
+  }
+  Edit edit(database_->storage(), changes);
+  for (const std::string& id : request.user_request_ids()) {
+    UserRequest* user_request = edit.Read<UserRequest>(id);
+    if (!user_request) continue;
+    SET(user_request, request, user_response);
+    edit.Changed(user_request, {UserRequest::kUserResponseFieldNumber});
+  }
+  return edit.Commit();
+}
+
+}  // namespace syncer

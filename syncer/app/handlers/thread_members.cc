@@ -1,0 +1,205 @@
+// Sharing a thread: its members, those who are invited, the folders that hold
+// it.
+
+#include <algorithm>
+
+#include "handlers.pb.h"
+#include "syncer.pb.h"
+#include "syncer/app/handlers/building_blocks.h"
+#include "syncer/app/handlers/folder_tree.h"
+#include "syncer/app/handlers/handlers.h"
+#include "syncer/app/metrics.h"
+#include "syncer/core/database/database.h"
+#include "syncer/core/id.h"
+
+namespace syncer {
+
+using namespace proto::handlers;  // the requests and responses
+using proto::access::AccessUpdate;
+using proto::access::ThreadAccess;
+using proto::folders::FolderEnum;
+
+namespace {
+
+using Updates = google::protobuf::RepeatedPtrField<AccessUpdate>;
+
+std::string Join(const std::vector<std::string>& ids) {
+  std::string text;
+  for (const std::string& id : ids) text += (text.empty() ? "" : ",") + id;
+  return text;
+}
+
+// Sets another access level, or none.
+template <typename T>
+void UpdateLevel(Edit* edit, const AccessUpdate& update, T* member) {
+  if (RemovesAccess(update)) {
+    member->set_level(std::decay_t<decltype(member->level())>(-10));
+    edit->Changed(member, {T::kLevelFieldNumber});
+  } else if (member->thread_access_level() != update.thread_access_level()) {
+    member->set_thread_access_level(update.thread_access_level());
+    edit->Changed(member, {T::kThreadAccessLevelFieldNumber});
+  }
+}
+
+// The user leaves: the thread goes from the private folders of the user.
+// Folders that the request files the thread in are left to that.
+void LeaveOwnFolders(Edit* edit, const std::string& thread_id,
+                     const std::string& user_id,
+                     const Updates& folder_updates) {
+  ForEachIn<FolderObject>(
+      edit, "FolderObject/object/" + thread_id, [&](FolderObject* entry) {
+        const Folder* folder = edit->Read<Folder>(entry->folder_id());
+        const bool is_updated =
+            std::any_of(folder_updates.begin(), folder_updates.end(),
+                        [&](const auto& update) {
+                          return update.id() == entry->folder_id();
+                        });
+        if (folder && !is_updated &&
+            folder->folder_type() == FolderEnum::PRIVATE &&
+            folder->creator_id() == user_id) {
+          RemoveFolderObject(edit, entry);
+        }
+        return true;
+      });
+}
+
+// Whether the thread is taken from one shared folder and put into another.
+bool IsMoveBetweenSharedFolders(Edit* edit, const Updates& updates,
+                                const std::vector<FolderObject*>& entries) {
+  if (updates.size() != 2 ||
+      RemovesAccess(updates[0]) == RemovesAccess(updates[1])) {
+    return false;
+  }
+  const std::string& target_id =
+      updates[RemovesAccess(updates[0]) ? 1 : 0].id();
+  return std::none_of(entries.begin(), entries.end(),
+                      [&](const FolderObject* entry) {
+                        return entry->folder_id() == target_id;
+                      }) &&
+         std::all_of(updates.begin(), updates.end(), [&](const auto& update) {
+           const Folder* folder = edit->Read<Folder>(update.id(), false);
+           return folder && folder->folder_type() == FolderEnum::SHARED;
+         });
+}
+
+// Of several updates for one id only the last counts.
+std::vector<const AccessUpdate*> LastUpdates(const Updates& updates) {
+  std::vector<const AccessUpdate*> last;
+  for (auto i = updates.begin(); i != updates.end(); ++i) {
+    if (std::none_of(i + 1, updates.end(), [i](const auto& later) {
+          return later.id() == i->id();
+        })) {
+      last.push_back(&*i);
+    }
+  }
+  return last;
+}
+
+// Files the thread as the updates say. Answers whether more people see it then.
+bool UpdateFolders(Edit* edit, const std::string& thread_id,
+                   const Updates& updates) {
+  std::vector<FolderObject*> entries;
+  ForEachIn<FolderObject>(edit, "FolderObject/object/" + thread_id,
+                          [&](FolderObject* entry) {
+                            entries.push_back(entry);
+                            return true;
+                          });
+  const bool is_move = IsMoveBetweenSharedFolders(edit, updates, entries);
+  bool is_shared = false;
+  for (const AccessUpdate* update : LastUpdates(updates)) {
+    bool is_filed = false;
+    for (FolderObject* entry : entries) {
+      if (entry->folder_id() != update->id()) continue;
+      is_filed = true;
+      if (RemovesAccess(*update)) {
+        entry->set_move_context(is_move);
+        entry->set_deleted(true);
+        edit->Changed(entry, {FolderObject::kDeletedFieldNumber});
+      } else if (entry->thread_access_level() !=
+                 update->thread_access_level()) {
+        entry->set_thread_access_level(update->thread_access_level());
+        edit->Changed(entry, {FolderObject::kThreadAccessLevelFieldNumber});
+      }
+    }
+    if (is_filed || RemovesAccess(*update)) continue;
+    FolderObject* entry = CreateFolderObject(edit, update->id(), thread_id,
+                                             update->thread_access_level());
+    entry->set_position(GenerateFolderPosition(edit, update->id(), false));
+    entry->set_move_context(is_move);
+    const Folder* folder = edit->Read<Folder>(update->id());
+    is_shared |= folder && folder->folder_type() == FolderEnum::SHARED;
+  }
+  return is_shared;
+}
+
+}  // namespace
+
+bool Handlers::UpdateThreadMembers(const UpdateThreadMembers_Request& request,
+                                   UpdateThreadMembers_Response*,
+                                   Changes* changes) {
+  Edit edit(database_->storage(), changes);
+  Thread* thread = edit.Read<Thread>(request.thread_id());
+  if (!thread || !edit.Read<User>(user_id_, false)) return false;
+  const std::string& thread_id = thread->id();
+
+  for (const auto& contact : request.contacts()) {
+    CreateInvitedThreadMember(&edit, thread_id, contact,
+                              request.thread_access_level());
+  }
+  std::map<std::string, ThreadMember*> members;  // the first of each user
+  ForEachIn<ThreadMember>(&edit, "ThreadMember/" + thread_id,
+                          [&members](ThreadMember* member) {
+                            members.emplace(member->user_id(), member);
+                            return true;
+                          });
+  std::vector<std::string> added_ids;
+  std::vector<std::string> removed_ids;
+  for (const AccessUpdate* update : LastUpdates(request.user_updates())) {
+    const std::string& user_id = update->id();
+    if (ID::Type(user_id) != proto::id::USER) continue;
+    const std::map<std::string, std::string> arguments = {
+        {"thread_id", thread_id}, {"user_id", user_id}};
+    const auto member = members.find(user_id);
+    if (member == members.end()) {
+      if (RemovesAccess(*update)) continue;
+      CreateThreadMember(&edit, thread_id, user_id,
+                         update->thread_access_level());
+      added_ids.push_back(user_id);
+      metrics_->Record("add_thread_member", arguments);
+    } else if (user_id == user_id_ && RemovesAccess(*update)) {
+      LeaveOwnFolders(&edit, thread_id, user_id_, request.folder_updates());
+      metrics_->Record("remove_own_thread_member", arguments);
+    } else {
+      UpdateLevel(&edit, *update, member->second);
+      if (!RemovesAccess(*update)) continue;
+      removed_ids.push_back(user_id);
+      metrics_->Record("remove_thread_member", arguments);
+    }
+  }
+  if (!added_ids.empty()) {
+    metrics_->Record(
+        "add_thread_member_multi",
+        {{"thread_id", thread_id}, {"recipient_ids", Join(added_ids)}});
+  }
+  if (!removed_ids.empty()) {
+    metrics_->Record(
+        "remove_thread_member_multi",
+        {{"thread_id", thread_id}, {"recipient_ids", Join(removed_ids)}});
+  }
+  for (const AccessUpdate* update :
+       LastUpdates(request.invited_member_updates())) {
+    auto* member = edit.Read<InvitedThreadMember>(update->id());
+    if (member) UpdateLevel(&edit, *update, member);
+  }
+
+  const bool is_shared =
+      UpdateFolders(&edit, thread_id, request.folder_updates()) ||
+      !request.contacts().empty() || !added_ids.empty();
+  if (thread->personal() && is_shared) {
+    thread->set_personal(false);
+    edit.Changed(thread, {Thread::kPersonalFieldNumber});
+  }
+  return edit.Commit();
+}
+
+}  // namespace syncer

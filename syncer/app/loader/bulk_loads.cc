@@ -1,0 +1,115 @@
+// The screens of the editor. Those that are not here load nothing.
+
+#include <algorithm>
+
+#include "syncer.pb.h"
+#include "syncer/app/loader/js_syncer_loader.h"
+#include "syncer/app/metrics.h"
+#include "syncer/core/database/database.h"
+#include "syncer/core/id.h"
+
+namespace syncer {
+
+using BulkLoad = LoadData_Request_BulkLoad;
+
+void JsSyncerLoader::LoadBulk(const BulkLoad& load) {
+  switch (load.type()) {
+    case BulkLoad::INBOX:
+      return LoadInbox();
+    case BulkLoad::THREAD:
+    case BulkLoad::THREAD_COPY:
+      return LoadThread(load);
+    case BulkLoad::FOLDER_GRID_SCROLL:
+      return LoadFolderGridScroll();
+    case BulkLoad::MESSAGE_LIST_SCROLL:
+      return LoadMessageListScroll();
+    case BulkLoad::SIDEBAR:
+      return LoadSidebar(load.arg0());
+    case BulkLoad::FOLDER:
+      return LoadFolder(load.arg0());
+    case BulkLoad::WORKGROUP:
+    case BulkLoad::WORKGROUP_HOMEPAGE:
+      return LoadWorkgroup(load.arg0());
+    case BulkLoad::ALL_DOCUMENTS:
+      return LoadAllDocuments();
+    default:
+      return;
+  }
+}
+
+void JsSyncerLoader::LoadInbox() {
+  const auto* index = LoadIndex("Thread/all", false);
+  const int count =
+      std::min<int>(index->entries_size(), LoadData::INBOX_INITIAL_CHUNK_SIZE);
+  for (int i = 0; i < count; ++i) {
+    const Thread* thread = Load<Thread>(index->entries(i).object_id());
+    if (!thread) continue;
+    for (const std::string& id :
+         thread->inbox_record().snippet_picture_user_ids()) {
+      LoadObject(id, false);
+    }
+  }
+}
+
+void JsSyncerLoader::LoadMessageListScroll() {
+  for (const std::string& id : request_.object_ids()) {
+    if (ID::IsMessageId(id)) LoadObject(id, false);
+  }
+  LoadMessageAnnotations();
+}
+
+void JsSyncerLoader::LoadFolderGridScroll() {
+  bool has_folder_objects = false;
+  for (const std::string& id : request_.object_ids()) {
+    if (ID::Type(id) != proto::id::FOLDER_OBJECT) continue;
+    has_folder_objects = true;
+    LoadFolderObject(id);
+  }
+  if (has_folder_objects) return;
+  for (const std::string& id : request_.object_ids()) {
+    if (ID::Type(id) == proto::id::THREAD) LoadThreadWithThumbnail(id);
+  }
+}
+
+void JsSyncerLoader::LoadSidebar(const std::string& user_id) {
+  const User* user = Load<User>(user_id);
+  if (user && user->has_company_data()) {
+    LoadObject(user->company_data().id(), false);
+  }
+  if (user) {
+    for (const auto& account : user->accounts()) {
+      if (account.user_id() != user_id) LoadObject(account.user_id(), false);
+    }
+  }
+  LoadIndex("Signal/all", false);
+  LoadIndex("UserRequest/all", false);
+  if (user && user->has_sidebar_folder_id()) {
+    LoadObject(user->sidebar_folder_id(), false);
+  }
+  if (user && user->has_starred_folder_id()) {
+    LoadObject(user->starred_folder_id(), false);
+    LoadIndex("FolderObject/folder/" + user->starred_folder_id(), true);
+  }
+}
+
+void JsSyncerLoader::LoadFolder(const std::string& id) {
+  LoadObject(id, false);
+  LoadIndex("FolderObject/folder/" + id, false);
+}
+
+void JsSyncerLoader::LoadWorkgroup(const std::string& id) {
+  const Workgroup* workgroup = Load<Workgroup>(id);
+  LoadIndex("Thread/workgroup/" + id, false);
+  if (workgroup && workgroup->has_folder_id()) {
+    LoadFolder(workgroup->folder_id());
+  }
+  metrics_->Record("open_workgroup");
+}
+
+void JsSyncerLoader::LoadAllDocuments() {
+  LoadIndex("Folder/standard/shared", false);
+  LoadIndex("Workgroup/all", false);
+  LoadIndex("Thread/shared", false);
+}
+
+}  // namespace syncer

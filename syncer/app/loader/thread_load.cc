@@ -1,0 +1,232 @@
+// Opening a thread: a document with its conversation, or a chat.
+
+#include <algorithm>
+
+#include "syncer.pb.h"
+#include "syncer/app/loader/js_syncer_loader.h"
+#include "syncer/core/clock.h"
+#include "syncer/core/database/database.h"
+#include "syncer/core/id.h"
+#include "syncer/core/log.h"
+
+namespace syncer {
+
+using ProtoSection = proto::section::Section;
+
+namespace {
+
+constexpr size_t kMaxRows = 100;
+// How far back the newest message that the user has seen is looked for.
+constexpr int kMaxUnseen = 76;
+
+double MillisecondsSince(int64_t start_usec) {
+  return static_cast<double>(timestamp() - start_usec) / 1000.0;
+}
+
+}  // namespace
+
+void JsSyncerLoader::LoadThread(const LoadData_Request_BulkLoad& load) {
+  const int64_t start_usec = timestamp();
+  const Thread* thread = Load<Thread>(load.arg0());
+  // The lists of a thread that the server has named meanwhile stand under its
+  // new id.
+  const std::string id =
+      thread && thread->has_id() ? thread->id() : load.arg0();
+  if (thread && thread->has_document_id()) LoadDocument(*thread);
+
+  const auto* messages = LoadIndex("Message/" + id, false);
+  if (!load.mobile()) {
+    LoadMessages(load, thread, *messages);
+    LoadMessageAnnotations();
+  }
+  LoadIndex("ThreadMember/" + id, false);
+  for (const auto& entry :
+       LoadIndex("FolderObject/object/" + id, false)->entries()) {
+    const FolderObject* folder_object = Load<FolderObject>(entry.object_id());
+    if (folder_object && folder_object->has_folder_id()) {
+      LoadObject(folder_object->folder_id(), false);
+    }
+  }
+  LoadIndex("Signal/thread/" + id, false);
+  LOG(INFO) << "LoadThread: " << id << " completed in "
+            << MillisecondsSince(start_usec) << "ms.";
+}
+
+void JsSyncerLoader::LoadDocument(const Thread& thread) {
+  const Document* document = Load<Document>(thread.document_id());
+  const auto* index = LoadIndex("Section/" + thread.document_id(), false);
+  // Whoever only views records of another company gets those that the document
+  // shows.
+  const bool has_record_views =
+      !thread.has_authoring_company_stub() ||
+      thread.authoring_company_stub().tavrel_visibility_config() !=
+          proto::teams::TavrelVisibilityConfigEnum::VIEWER;
+  if (document && document->has_user_document_overlay_id()) {
+    LoadObject(document->user_document_overlay_id(), false);
+  }
+  if (has_record_views) {
+    LoadIndex("ThreadRecordView/" + (thread.has_id() ? thread.id() : ""),
+              false);
+  }
+  if (!index) return;
+
+  std::set<std::string> element_config_ids;
+  std::map<std::string, std::string> tab_positions;  // by table
+  std::vector<const Section*> rows;
+  for (const auto& entry : index->entries()) {
+    const Section* section = Load<Section>(entry.object_id(), true);
+    if (!section) continue;
+    const auto& content = section->content();
+    switch (section->type()) {
+      case ProtoSection::ELEMENT_BODY_TYPE:
+        if (content.element_body().has_element_config_id()) {
+          element_config_ids.insert(content.element_body().element_config_id());
+        }
+        break;
+      case ProtoSection::CONTROL_TAVREL_TYPE:
+        if (!has_record_views && !section->deleted() &&
+            section->section_class() == ProtoSection::CONTROL_CLASS) {
+          const auto& control = content.tavrel();
+          LoadObject("tr-v:" + control.org_id() + "/" + control.record_id() +
+                         "/" + control.user_id(),
+                     false);
+        }
+        break;
+      case ProtoSection::TABLE_BODY_TYPE:
+        if (content.table_body().has_tab_position()) {
+          tab_positions[section->id()] = content.table_body().tab_position();
+        }
+        break;
+      case ProtoSection::TABLE_ROW_TYPE:
+        rows.push_back(section);
+        break;
+      default:
+        break;
+    }
+  }
+  if (document && document->has_10x_format()) {
+    LoadRows(thread, *document, tab_positions, std::move(rows));
+  }
+  for (const std::string& id : element_config_ids) LoadElementConfig(id);
+}
+
+// The cells of the first rows; in a spreadsheet those of the first tabs.
+void JsSyncerLoader::LoadRows(
+    const Thread& thread, const Document& document,
+    const std::map<std::string, std::string>& tab_positions,
+    std::vector<const Section*> rows) {
+  if (document.miniapp_mode().type() ==
+      proto::threads::MiniAppMode::SPREADSHEET) {
+    const auto tab_position = [&](const Section* row) {
+      const auto found = tab_positions.find(row->parents().container_id());
+      return found == tab_positions.end() ? "" : found->second;
+    };
+    std::stable_sort(rows.begin(), rows.end(),
+                     [&](const Section* a, const Section* b) {
+                       return tab_position(a) < tab_position(b);
+                     });
+  }
+  if (rows.size() > kMaxRows) rows.resize(kMaxRows);
+  std::map<std::string, std::vector<std::string>> row_ids;  // by table
+  for (const Section* row : rows) {
+    row_ids[row->parents().container_id()].push_back(row->id());
+  }
+  for (const auto& [table_id, ids] : row_ids) {
+    LoadCellSections(thread.document_id(), thread.id(), table_id, ids, {});
+  }
+}
+
+// The messages around the one that is to be shown, else the newest ones. The
+// newest comes first.
+void JsSyncerLoader::LoadMessages(const LoadData_Request_BulkLoad& load,
+                                  const Thread* thread,
+                                  const LoadData_Response_Index& index) {
+  constexpr int kSize = LoadData::MESSAGE_LIST_INITIAL_CHUNK_SIZE;
+  const int count = index.entries_size();
+  int anchor = -1;
+  if (!load.arg1().empty()) {
+    for (int i = 0; i < count && anchor < 0; ++i) {
+      if (index.entries(i).object_id() == load.arg1()) anchor = i;
+    }
+  } else if (thread &&
+             thread->thread_class() == proto::threads::ThreadEnum::CHANNEL) {
+    // A channel opens where the user has stopped reading.
+    for (int i = count - 1; i >= std::max(count - kMaxUnseen, 0); --i) {
+      const auto message =
+          database_->LoadObject<syncer::Message>(index.entries(i).object_id());
+      if (message &&
+          message->sent_sequence() <= thread->seen_message_sequence()) {
+        anchor = i;
+        break;
+      }
+    }
+  }
+  const int first = std::max((anchor < 0 ? count : anchor) - kSize, 0);
+  const int last = anchor < 0 ? count - 1 : std::min(anchor + kSize, count - 1);
+  for (int i = last; i >= first; --i) {
+    LoadObject(index.entries(i).object_id(), false);
+  }
+}
+
+// What belongs to the messages loaded since the last time: the comments of an
+// annotation, the newest replies to a message.
+void JsSyncerLoader::LoadMessageAnnotations() {
+  constexpr int kReplies = 5;
+  std::set<std::string> replied_ids;
+  std::set<std::string> annotation_ids;
+  const auto& messages = response_->objects().messages();
+  for (; annotated_messages_ < messages.size(); ++annotated_messages_) {
+    const syncer::Message& message = messages[annotated_messages_];
+    if (message.has_replies()) {
+      replied_ids.insert(message.id());
+    } else if (message.annotation().has_id() &&
+               message.annotation().is_last_for_annotation()) {
+      annotation_ids.insert(message.annotation().id());
+    }
+  }
+  for (const std::string& id : annotation_ids) {
+    LoadIndex("Message/annotation/" + id, false);
+  }
+  for (const std::string& id : replied_ids) {
+    const auto* replies = LoadIndex("Message/annotation/" + id, false);
+    const int count = replies->entries_size();
+    for (int i = count - 1; i >= std::max(count - kReplies, 0); --i) {
+      LoadObject(replies->entries(i).object_id(), false);
+    }
+  }
+}
+
+void JsSyncerLoader::LoadCellSections(const std::string& document_id,
+                                      const std::string& thread_id,
+                                      const std::string& spreadsheet_id,
+                                      const std::vector<std::string>& row_ids,
+                                      const std::set<std::string>& col_ids) {
+  const int64_t start_usec = timestamp();
+  auto* group = response_->mutable_objects()->add_document_cell_sections();
+  group->set_document_id(document_id);
+  group->set_thread_id(thread_id);
+  group->set_spreadsheet_id(spreadsheet_id);
+  for (const std::string& row_id : row_ids) {
+    CellChunk chunk;
+    if (!database_->storage()->ReadCellChunk(thread_id, row_id, &chunk, true)) {
+      continue;
+    }
+    for (const auto& row : chunk.rows()) {
+      // After a save the row may be asked for by its old id, or still have it.
+      if (row.row_id() != row_id &&
+          ID::IsTempId(row.row_id()) == ID::IsTempId(row_id)) {
+        continue;
+      }
+      for (const auto& cell : row.cells()) {
+        if (!cell.cell_section().deleted() &&
+            (col_ids.empty() || col_ids.contains(cell.col_id()))) {
+          *group->add_cell_sections() = cell.cell_section();
+        }
+      }
+    }
+  }
+  LOG(INFO) << "LoadCellSections: " << thread_id << " for " << row_ids.size()
+            << " rows completed in " << MillisecondsSince(start_usec) << "ms.";
+}
+
+}  // namespace syncer

@@ -1,0 +1,102 @@
+#ifndef SYNCER_CORE_DATABASE_TEST_DATABASE_H_
+#define SYNCER_CORE_DATABASE_TEST_DATABASE_H_
+
+#include <google/protobuf/text_format.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <string>
+
+#include "api.pb.h"
+#include "syncer.pb.h"
+#include "syncer/core/changes.h"
+#include "syncer/core/database/database.h"
+#include "syncer/core/db.h"
+#include "syncer/core/log.h"
+
+namespace syncer {
+
+template <typename T>
+T FromText(const std::string& text) {
+  T message;
+  CHECK(google::protobuf::TextFormat::ParseFromString(text, &message));
+  return message;
+}
+
+// A folder that goes with the object.
+class TemporaryFolder {
+ public:
+  TemporaryFolder()
+      : path_((std::filesystem::temp_directory_path() / "database_XXXXXX")
+                  .string()) {
+    CHECK(mkdtemp(path_.data()) != nullptr);
+  }
+  ~TemporaryFolder() { std::filesystem::remove_all(path_); }
+
+  TemporaryFolder(const TemporaryFolder&) = delete;
+  TemporaryFolder& operator=(const TemporaryFolder&) = delete;
+
+  const std::string& path() const { return path_; }
+
+ private:
+  std::string path_;
+};
+
+// The database of a signed-in user in a temporary folder.
+//
+//   TestDatabase database;
+//   database.Apply("payloads { min_updated_usec: 5 }", Source::PARTIAL);
+//   EXPECT_FALSE(database->Empty());
+class TestDatabase {
+ public:
+  static constexpr char kUserId[] = "uuuAE000001";
+  static constexpr char kServer[] = "https://api.wexa.example/";
+
+  TestDatabase() { Open(); }
+
+  // As the next start of the process finds it.
+  void Open() {
+    database_.reset();
+    database_ = std::make_unique<Database>();
+    CHECK(database_->Open(kUserId, folder_.path(), kServer, false, true, true,
+                          nullptr, nullptr));
+  }
+
+  Database* operator->() const { return database_.get(); }
+  Database* get() const { return database_.get(); }
+
+  // A proto::api::SyncerResponse in text form.
+  bool Apply(const std::string& response, Source_Type source) {
+    Changes changes(Changes::SERVER);
+    return database_->ApplySyncerResponse(
+        FromText<proto::api::SyncerResponse>(response), &changes, source);
+  }
+
+  // Writes a record in text form, as an edit made here does.
+  template <typename T>
+  void Write(const std::string& record) {
+    Changes changes(Changes::EDITOR);
+    T message = FromText<T>(record);
+    CHECK(database_->storage()->Write(&message, &changes));
+  }
+
+  // All that is stored under keys that begin so.
+  std::map<std::string, std::string> Read(const std::string& prefix) const {
+    std::map<std::string, std::string> values;
+    for (db::Scan scan(database_->storage()->db(), prefix); scan.Valid();
+         scan.Next()) {
+      values[scan.key().ToString()] = scan.value().ToString();
+    }
+    return values;
+  }
+
+ private:
+  TemporaryFolder folder_;
+  std::unique_ptr<Database> database_;
+};
+
+}  // namespace syncer
+
+#endif  // SYNCER_CORE_DATABASE_TEST_DATABASE_H_

@@ -1,0 +1,33 @@
+#ifndef TESTING_FULL_DISK_H_
+#define TESTING_FULL_DISK_H_
+
+#include <sys/resource.h>
+
+#include <csignal>
+
+namespace syncer {
+
+// While it exists no file of this process grows, as on a full disk.
+class FullDisk {
+ public:
+  FullDisk() : handler_(signal(SIGXFSZ, SIG_IGN)) {
+    getrlimit(RLIMIT_FSIZE, &limit_);
+    const rlimit none = {0, limit_.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &none);
+  }
+  ~FullDisk() {
+    setrlimit(RLIMIT_FSIZE, &limit_);
+    signal(SIGXFSZ, handler_);
+  }
+
+  FullDisk(const FullDisk&) = delete;
+  FullDisk& operator=(const FullDisk&) = delete;
+
+ private:
+  const sighandler_t handler_;
+  rlimit limit_;
+};
+
+}  // namespace syncer
+
+#endif  // TESTING_FULL_DISK_H_

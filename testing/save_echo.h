@@ -1,0 +1,39 @@
+#ifndef TESTING_SAVE_ECHO_H_
+#define TESTING_SAVE_ECHO_H_
+
+#include <map>
+#include <string>
+
+#include "syncer/core/mutex.h"
+
+namespace google::protobuf {
+class Message;
+}
+
+namespace proto::api {
+class SavePayloadsRequest;
+class SyncerResponse;
+}  // namespace proto::api
+
+namespace syncer {
+
+// Takes saved records as the server does: answers each with a new sequence and
+// without its marks of local changes, and puts a server's id in the place of
+// every temporary one, the same each time that it comes. Any thread may call.
+class SaveEcho {
+ public:
+  void Answer(const proto::api::SavePayloadsRequest& request,
+              proto::api::SyncerResponse* response);
+
+ private:
+  void Take(google::protobuf::Message* message);
+  std::string ServerId(const std::string& id);
+
+  Mutex mutex_;
+  std::map<std::string, std::string> server_ids_;  // by temporary id
+  int64_t sequence_ = 0;
+};
+
+}  // namespace syncer
+
+#endif  // TESTING_SAVE_ECHO_H_
