@@ -83,7 +83,7 @@ Client::Client(Messages* messages, Events* events)
       second_thread_(std::make_unique<platform::ThreadPool>(1)) {}
 
 Client::~Client() {
-  StopUpdating();
+  if (window_) StopUpdating();
   second_thread_.reset();
   if (window_) window_->ShutDown();
   window_.reset();

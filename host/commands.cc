@@ -32,7 +32,7 @@ std::string Rest(std::istream& arguments) {
 
 void Commands::Run(std::istream& lines, bool echo) {
   std::string line;
-  while (std::getline(lines, line)) {
+  while (events_->ShowPrompt(), std::getline(lines, line)) {
     std::istringstream arguments(line);
     std::string name;
     arguments >> name;
@@ -101,8 +101,9 @@ bool Commands::Wait(std::istream& arguments) {
   }
   const std::string part = Rest(arguments);
   if (!events_->Wait(event, part, seconds)) {
-    missing_ += "\n  " + event + " " + part;
-    events_->Print("missing " + event + " " + part);
+    if (!part.empty()) event += " " + part;
+    missing_ += "\n  " + event;
+    events_->Print("missing " + event);
   }
   return true;
 }

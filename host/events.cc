@@ -8,6 +8,7 @@ namespace host {
 namespace {
 
 constexpr size_t kMaxEvents = 1000;
+constexpr char kClearLine[] = "\r\x1b[K";
 
 }  // namespace
 
@@ -46,11 +47,15 @@ void Events::Print(const std::string& line) {
 void Events::SetPrompt(const std::string& prompt) {
   std::lock_guard lock(mutex_);
   prompt_ = prompt;
-  std::cout << prompt_ << std::flush;
+}
+
+void Events::ShowPrompt() {
+  std::lock_guard lock(mutex_);
+  if (!prompt_.empty()) std::cout << kClearLine << prompt_ << std::flush;
 }
 
 void Events::PrintLocked(const std::string& line) {
-  if (!prompt_.empty()) std::cout << "\r\x1b[K";  // over the old prompt
+  if (!prompt_.empty()) std::cout << kClearLine;
   std::cout << line << '\n' << prompt_ << std::flush;
 }
 

@@ -21,8 +21,10 @@ class Events {
   // Writes a line that is no event.
   void Print(const std::string& line);
 
-  // Has `prompt` stand below whatever is written from now on.
+  // Has `prompt` stand below whatever is written from now on. After a line of
+  // input it wants to be shown again.
   void SetPrompt(const std::string& prompt);
+  void ShowPrompt();
 
  private:
   struct Event {
