@@ -28,14 +28,9 @@ bool Events::Wait(const std::string& name, const std::string& part,
                   double seconds) {
   std::unique_lock lock(mutex_);
   return changed_.wait_for(lock, std::chrono::duration<double>(seconds), [&] {
-    const auto found =
-        std::find_if(events_.begin(), events_.end(), [&](const Event& event) {
-          return event.name == name &&
-                 event.text.find(part) != std::string::npos;
-        });
-    if (found == events_.end()) return false;
-    events_.erase(found);
-    return true;
+    return std::any_of(events_.begin(), events_.end(), [&](const Event& event) {
+      return event.name == name && event.text.find(part) != std::string::npos;
+    });
   });
 }
 
