@@ -11,102 +11,19 @@
 #include <filesystem>
 #include <map>
 #include <memory>
-#include <random>
 #include <string>
 
 #include "api.pb.h"
+#include "bench/world.h"
 #include "syncer.pb.h"
 #include "syncer/core/changes.h"
 #include "syncer/core/database/database.h"
+#include "syncer/core/log.h"
 #include "syncer/core/storage/keys.h"
 #include "syncer/core/types/type.h"
 
 namespace syncer {
 namespace {
-
-constexpr char kUser[] = "uuuAE000000";
-
-// Makes records such as an office of some thousand people has: of 20 records
-// 6 are threads, 4 their documents, 5 their places in folders, 2 people with
-// their contacts and 1 a folder.
-class World {
- public:
-  void Add(int number, Payload* payload) {
-    const int kind = number % 20;
-    if (kind < 6) {
-      AddThread(number, payload);
-    } else if (kind < 10) {
-      Document* document = AddRecord(number, 'B', payload->add_documents());
-      document->set_thread_id(Id('A', number - 6));
-      document->set_root_id(document->thread_id());
-    } else if (kind < 15) {
-      FolderObject* place =
-          AddRecord(number, 'Q', payload->add_folder_objects());
-      place->set_folder_id(Id('O', number - kind + 19));
-      place->set_root_id(place->folder_id());
-      place->set_object_id(Id('A', number - 10));
-      place->set_position(Text(1));
-    } else if (kind < 17) {
-      User* user = AddRecord(number, 'E', payload->add_users());
-      user->set_name(Text(2));
-    } else if (kind < 19) {
-      Contact* contact = AddRecord(number, 'J', payload->add_contacts());
-      contact->set_user_id(Id('E', number - 2));
-      contact->set_root_id(kUser);
-      contact->set_affinity(0.5);
-    } else {
-      Folder* folder = AddRecord(number, 'O', payload->add_folders());
-      folder->set_title(Text(2));
-    }
-  }
-
-  static std::string Id(char type, int number) {
-    const std::string digits = std::to_string(number);
-    return std::string("wxyA") + type + std::string(6 - digits.size(), '0') +
-           digits;
-  }
-
- private:
-  template <typename Record>
-  Record* AddRecord(int number, char type, Record* record) {
-    record->set_id(Id(type, number));
-    record->set_sequence(1);
-    record->set_part_checksum(1);
-    return record;
-  }
-
-  void AddThread(int number, Payload* payload) {
-    Thread* thread = AddRecord(number, 'A', payload->add_threads());
-    thread->set_title(Text(4));
-    thread->set_author_id(Id('E', number - number % 20 + 15));
-    thread->set_document_id(Id('B', number + 6));
-    thread->set_inbox_position(1'700'000'000'000'000 + number);
-    thread->set_created_usec(1'700'000'000'000'000);
-    thread->set_updated_usec(1'700'000'000'000'000);
-    thread->set_secret_path(Text(2));
-    auto* inbox = thread->mutable_inbox_record();
-    inbox->set_effective_title(thread->title());
-    inbox->mutable_snippet_message()->set_text(Text(12));
-    auto* data = thread->mutable_search_data();
-    for (int i = 0; i < 4; ++i) data->add_phrases()->set_text(Text(2));
-    data->add_top_document_editors()->set_user_id(thread->author_id());
-  }
-
-  // Out of 3,375 words.
-  std::string Text(int words) {
-    static constexpr const char* kSyllables[] = {"ba", "ce", "di", "fo", "gu",
-                                                 "ha", "je", "ki", "lo", "mu",
-                                                 "na", "pe", "ri", "so", "tu"};
-    std::string text;
-    while (words-- > 0) {
-      for (int i = 0; i < 3; ++i) text += kSyllables[random_() % 15];
-      if (words > 0) text += ' ';
-    }
-    return text;
-  }
-
-  std::mt19937 random_{1};
-};
 
 // A database that was filled and started once before.
 class FilledDatabase {
@@ -117,6 +34,7 @@ class FilledDatabase {
     World world;
     proto::api::SyncerResponse response;
     response.mutable_payloads()->set_min_updated_usec(1);
+    world.AddSignedInUser(response.mutable_payloads());
     for (int i = 0; i < count; ++i) {
       world.Add(i, response.mutable_payloads());
     }
@@ -128,8 +46,8 @@ class FilledDatabase {
 
   std::unique_ptr<Database> Open() const {
     auto database = std::make_unique<Database>();
-    CHECK(database->Open(kUser, folder_, "https://api.wexa.example", false,
-                         true, true, nullptr, nullptr));
+    CHECK(database->Open(World::kUser, folder_, "https://api.wexa.example",
+                         false, true, true, nullptr, nullptr));
     return database;
   }
 
@@ -151,55 +69,63 @@ void DatabaseStart(benchmark::State& state) {
   for (auto _ : state) {
     auto database = filled.Open();
     database->EnableThumbnailParcels();
-    Payload primed;
+    auto primed = std::make_unique<Payload>();
     Changes changes(Changes::EDITOR);
-    CHECK(database->InitializeObjects(&primed));
-    CHECK(database->InitializeIndexes(primed, &changes));
+    CHECK(database->InitializeObjects(primed.get()));
+    CHECK(database->InitializeIndexes(*primed, &changes));
     state.PauseTiming();
-    primed.Clear();
+    primed.reset();
     database.reset();
     state.ResumeTiming();
   }
 }
-BENCHMARK(DatabaseStart)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(DatabaseStart)->Unit(benchmark::kMillisecond);
 
 void DatabaseStartFloor(benchmark::State& state) {
   const FilledDatabase& filled = Filled(200'000);
   for (auto _ : state) {
-    const auto database = filled.Open();
-    Payload payload;
+    auto database = filled.Open();
+    auto payload = std::make_unique<Payload>();
     for (const proto::id::Type type : PRIMED_TYPES_) {
       for (db::Scan scan(database->storage()->db(), ObjectKey(type, ""));
            scan.Valid(); scan.Next()) {
-        AddPayloadObject(&payload, scan.rest())
+        AddPayloadObject(payload.get(), scan.rest())
             ->ParsePartialFromArray(scan.value().data(), scan.value().size());
       }
     }
     state.PauseTiming();
-    payload.Clear();
+    payload.reset();
+    database.reset();
     state.ResumeTiming();
   }
 }
-BENCHMARK(DatabaseStartFloor)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(DatabaseStartFloor)->Unit(benchmark::kMillisecond);
 
-// One changed contact: all contacts make up the lists of people.
-void DatabaseApplyMessage(benchmark::State& state) {
+// One changed record.
+template <typename Record>
+void ApplyMessage(benchmark::State& state, char type, int number,
+                  Record* (Payload::*add)()) {
   const auto database = Filled(state.range(0)).Open();
   CHECK(database->Initialize());
   proto::api::SyncerResponse response;
-  Contact* contact = response.mutable_payloads()->add_contacts();
-  *contact = *database->LoadObject<Contact>(World::Id('J', 17));
+  Record* record = (response.mutable_payloads()->*add)();
+  *record = *database->LoadObject<Record>(World::Id(type, number));
   for (auto _ : state) {
-    contact->set_sequence(contact->sequence() + 1);
+    record->set_sequence(record->sequence() + 1);
     Changes changes(Changes::SERVER);
     CHECK(database->ApplySyncerResponse(response, &changes, Source::LISTEN));
   }
 }
-BENCHMARK(DatabaseApplyMessage)
-    ->ArgName("records")
-    ->Arg(2'000)
-    ->Arg(200'000)
-    ->UseRealTime();
+
+void DatabaseApplyThread(benchmark::State& state) {
+  ApplyMessage<Thread>(state, 'A', 0, &Payload::add_threads);
+}
+BENCHMARK(DatabaseApplyThread)->ArgName("records")->Arg(2'000)->Arg(200'000);
+
+void DatabaseApplyContact(benchmark::State& state) {
+  ApplyMessage<Contact>(state, 'J', 17, &Payload::add_contacts);
+}
+BENCHMARK(DatabaseApplyContact)->ArgName("records")->Arg(2'000)->Arg(200'000);
 
 }  // namespace
 }  // namespace syncer

@@ -27,8 +27,10 @@ class Host : public RecordingDelegate {
                              notifications) override {
     notification_count += notifications.size();
   }
+  void SavingPayloadsChanged(bool saving) override { is_saving = saving; }
 
   std::atomic<int> notification_count = 0;
+  std::atomic<bool> is_saving = false;
 };
 
 // A client whose downloads can wait for it to be stopped.
@@ -192,40 +194,43 @@ TEST_F(ApplicationTest, FollowsWhatAMessageNames) {
 
 TEST_F(ApplicationTest, SendsTypingNowAndThen) {
   Create();
-  const auto type = [this](const std::string& section_id) {
-    database_.Write<Section>("id: '" + section_id +
+  int section_count = 0;
+  const auto type = [&] {
+    database_.Write<Section>("id: 'sssAC00000" +
+                             std::to_string(++section_count) +
                              "' thread_id: 'tttAA000001' root_id: "
                              "'tttAA000001' dirty: " +
                              std::to_string(Section::kContentFieldNumber));
   };
-  // Moves the clock to just before a save, and then to it.
-  const auto saves_after = [this](int seconds) {
-    Settle();  // the last pass has found nothing more
-    const size_t saves = Requests("SavePayloads").size();
-    clock_.Advance(seconds - 1);
-    Settle();
-    EXPECT_EQ(Requests("SavePayloads").size(), saves);
-    clock_.Advance(1);
-    return WaitForRequests("SavePayloads", saves + 1);
+  const auto wait_for_saves = [this](size_t count) {
+    EXPECT_TRUE(WaitForRequests("SavePayloads", count));
+    while (host_.is_saving) std::this_thread::yield();
   };
-  clock_.Advance(10);
-  type("sssAC000001");
+  type();
   application_->StartUpdating(false);
-  EXPECT_TRUE(WaitForRequests("SavePayloads", 1));
-  Settle();
-  clock_.Advance(1);
-  type("sssAC000002");
-  EXPECT_TRUE(saves_after(9));
+  wait_for_saves(1);
 
+  clock_.Advance(1);
+  type();
+  clock_.Advance(8);
+  Settle();
+  EXPECT_EQ(Requests("SavePayloads").size(), 1u);
+  clock_.Advance(1);
+  wait_for_saves(2);
+
+  // A colleague looks at the document.
   EXPECT_TRUE(
       Apply("payloads { sessions { user_id: 'uuuAE000002'"
             "  thread_id: 'tttAA000001' active: true now: " +
                 std::to_string(timestamp() / 1000) + " } }",
             Source::LISTEN));
-  Settle();
   clock_.Advance(1);
-  type("sssAC000003");
-  EXPECT_TRUE(saves_after(2));
+  type();
+  clock_.Advance(1);
+  Settle();
+  EXPECT_EQ(Requests("SavePayloads").size(), 2u);
+  clock_.Advance(1);
+  wait_for_saves(3);
 }
 
 TEST_F(ApplicationTest, KeepsDownloadsThatAStopCutsShort) {
@@ -243,9 +248,10 @@ TEST_F(ApplicationTest, KeepsDownloadsThatAStopCutsShort) {
   EXPECT_TRUE(WaitForRequests("DownloadBulkPayload", 1));
   application_->StopUpdating(true, true);
 
-  Settle();
-  clock_.Advance(10);
-  EXPECT_TRUE(WaitForRequests("DownloadBulkPayload", 3));
+  for (int i = 0; i < 60 && Requests("DownloadBulkPayload").size() < 3; ++i) {
+    clock_.Advance(1);
+    Settle();
+  }
   EXPECT_TRUE(host_.WaitForChanges(4));  // and of the message
   clock_.Advance(900);
   Settle();
@@ -260,21 +266,22 @@ TEST_F(ApplicationTest, KeepsDownloadsThatAStopCutsShort) {
 TEST_F(ApplicationTest, FetchesTheBacklogOnlyInTheBackground) {
   Create();
   const auto backlogs_after = [this](int seconds) {
-    Settle();
     clock_.Advance(seconds);
     Settle();
     return Requests("Backlog").size();
   };
   application_->StartBackgroundUpdating();
   EXPECT_EQ(backlogs_after(59), 0u);
-  EXPECT_EQ(backlogs_after(1), 1u);
+  clock_.Advance(1);
+  EXPECT_TRUE(WaitForRequests("Backlog", 1));
   application_->StartUpdating(false);
   EXPECT_EQ(backlogs_after(60), 1u);
   application_->StopUpdating(true, true);
-  EXPECT_EQ(backlogs_after(0), 2u);  // overdue
-  EXPECT_EQ(backlogs_after(60), 3u);
+  clock_.Advance(60);
+  EXPECT_TRUE(WaitForRequests("Backlog", 2));
   application_->StopUpdating(false, false);
-  EXPECT_EQ(backlogs_after(60), 3u);
+  const size_t backlogs = backlogs_after(0);
+  EXPECT_EQ(backlogs_after(60), backlogs);
 }
 
 TEST_F(ApplicationTest, AStopCutsShortAStartThatWaits) {

@@ -29,11 +29,12 @@ class ChecksumLoopTest : public testing::Test {
     };
   }
 
-  // Runs a pass that is due after so many seconds, with these answers in text
-  // form, and answers what it sent. An empty answer is a failed call.
+  // Runs a pass that is due after so many seconds, or now, with these answers
+  // in text form, and answers what it sent. An empty answer is a failed call.
   Lines Pass(int seconds, const Lines& answers) {
     answers_ = answers;
     requests_.clear();
+    if (seconds == 0) loop_.WakeNow();
     EXPECT_TRUE(loop_.PassesAfter(seconds, &clock_));
     return requests_;
   }
@@ -78,7 +79,6 @@ TEST_F(ChecksumLoopTest, SendsOnlyWhatChangedSinceTheFilterBase) {
   SetReceipt(kB, 1);
   const std::string all = "filter: " + Root(kA, 1) + Root(kB, 1) + kRoots;
   loop_.Start();
-  loop_.WakeNow();
   EXPECT_EQ(Pass(0, {"checksum_loop_schedule_seconds: 7",
                      "next_filter_base_checksum: 77 "
                      "checksum_loop_schedule_seconds: 7"}),
@@ -126,7 +126,6 @@ TEST_F(ChecksumLoopTest, ReportsLoadsThatTheServerFollows) {
       "load_object_states { id: 'tttAA000001' user_action_id: 'load'"
       "                     user_action_sequence: 4 }";
   loop_.Start();
-  loop_.WakeNow();
   EXPECT_EQ(Pass(0, {sync, announced})[1], plain);
   EXPECT_EQ(Pass(300, {sync, "payloads {}"})[1], reported);
   EXPECT_EQ(Pass(300, {sync, "payloads {}"})[1], reported);
@@ -140,7 +139,6 @@ TEST_F(ChecksumLoopTest, WaitsAfterFailures) {
   const std::string found = "filter_base_checksum_found: true ";
   database_->ExpectChecksumsInSync();
   loop_.Start();
-  loop_.WakeNow();
   EXPECT_EQ(Pass(0, {""}).size(), 1u);
   EXPECT_EQ(Pass(20, {"error {}"}).size(), 1u);
   EXPECT_EQ(Pass(20, {found + "root_ids_to_sync: 'tttAA000001'", ""}).size(),
