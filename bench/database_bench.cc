@@ -18,6 +18,7 @@
 #include "syncer.pb.h"
 #include "syncer/core/changes.h"
 #include "syncer/core/database/database.h"
+#include "syncer/core/log.h"
 #include "syncer/core/storage/keys.h"
 #include "syncer/core/types/type.h"
 
@@ -33,6 +34,7 @@ class FilledDatabase {
     World world;
     proto::api::SyncerResponse response;
     response.mutable_payloads()->set_min_updated_usec(1);
+    world.AddSignedInUser(response.mutable_payloads());
     for (int i = 0; i < count; ++i) {
       world.Add(i, response.mutable_payloads());
     }
@@ -67,55 +69,63 @@ void DatabaseStart(benchmark::State& state) {
   for (auto _ : state) {
     auto database = filled.Open();
     database->EnableThumbnailParcels();
-    Payload primed;
+    auto primed = std::make_unique<Payload>();
     Changes changes(Changes::EDITOR);
-    CHECK(database->InitializeObjects(&primed));
-    CHECK(database->InitializeIndexes(primed, &changes));
+    CHECK(database->InitializeObjects(primed.get()));
+    CHECK(database->InitializeIndexes(*primed, &changes));
     state.PauseTiming();
-    primed.Clear();
+    primed.reset();
     database.reset();
     state.ResumeTiming();
   }
 }
-BENCHMARK(DatabaseStart)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(DatabaseStart)->Unit(benchmark::kMillisecond);
 
 void DatabaseStartFloor(benchmark::State& state) {
   const FilledDatabase& filled = Filled(200'000);
   for (auto _ : state) {
-    const auto database = filled.Open();
-    Payload payload;
+    auto database = filled.Open();
+    auto payload = std::make_unique<Payload>();
     for (const proto::id::Type type : PRIMED_TYPES_) {
       for (db::Scan scan(database->storage()->db(), ObjectKey(type, ""));
            scan.Valid(); scan.Next()) {
-        AddPayloadObject(&payload, scan.rest())
+        AddPayloadObject(payload.get(), scan.rest())
             ->ParsePartialFromArray(scan.value().data(), scan.value().size());
       }
     }
     state.PauseTiming();
-    payload.Clear();
+    payload.reset();
+    database.reset();
     state.ResumeTiming();
   }
 }
-BENCHMARK(DatabaseStartFloor)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(DatabaseStartFloor)->Unit(benchmark::kMillisecond);
 
-// One changed contact: all contacts make up the lists of people.
-void DatabaseApplyMessage(benchmark::State& state) {
+// One changed record.
+template <typename Record>
+void ApplyMessage(benchmark::State& state, char type, int number,
+                  Record* (Payload::*add)()) {
   const auto database = Filled(state.range(0)).Open();
   CHECK(database->Initialize());
   proto::api::SyncerResponse response;
-  Contact* contact = response.mutable_payloads()->add_contacts();
-  *contact = *database->LoadObject<Contact>(World::Id('J', 17));
+  Record* record = (response.mutable_payloads()->*add)();
+  *record = *database->LoadObject<Record>(World::Id(type, number));
   for (auto _ : state) {
-    contact->set_sequence(contact->sequence() + 1);
+    record->set_sequence(record->sequence() + 1);
     Changes changes(Changes::SERVER);
     CHECK(database->ApplySyncerResponse(response, &changes, Source::LISTEN));
   }
 }
-BENCHMARK(DatabaseApplyMessage)
-    ->ArgName("records")
-    ->Arg(2'000)
-    ->Arg(200'000)
-    ->UseRealTime();
+
+void DatabaseApplyThread(benchmark::State& state) {
+  ApplyMessage<Thread>(state, 'A', 0, &Payload::add_threads);
+}
+BENCHMARK(DatabaseApplyThread)->ArgName("records")->Arg(2'000)->Arg(200'000);
+
+void DatabaseApplyContact(benchmark::State& state) {
+  ApplyMessage<Contact>(state, 'J', 17, &Payload::add_contacts);
+}
+BENCHMARK(DatabaseApplyContact)->ArgName("records")->Arg(2'000)->Arg(200'000);
 
 }  // namespace
 }  // namespace syncer

@@ -8,13 +8,14 @@
 
 namespace syncer {
 
-// Makes records such as an office of some thousand people has: of 20 records
-// 6 are threads, 4 their documents, 5 their places in folders, 2 people with
-// their contacts and 1 a folder.
+// Makes records such as a large office has: of 20 records 4 are threads with
+// documents, 4 the documents, 2 chats, 5 places in folders, 2 people with their
+// contacts and 1 a folder.
 class World {
  public:
-  // Whose workspace it is.
+  // Whose workspace it is, and the company.
   static constexpr char kUser[] = "uuuAE000000";
+  static constexpr char kCompany[] = "cccAc000000";
 
   void Add(int number, Payload* payload) {
     const int kind = number % 20;
@@ -45,6 +46,12 @@ class World {
     }
   }
 
+  void AddSignedInUser(Payload* payload) {
+    User* user = AddRecord(0, 'E', payload->add_users());
+    user->set_id(kUser);
+    user->mutable_company_data()->set_id(kCompany);
+  }
+
   static std::string Id(char type, int number) {
     const std::string digits = std::to_string(number);
     return std::string("wxyA") + type + std::string(6 - digits.size(), '0') +
@@ -57,6 +64,7 @@ class World {
     record->set_id(Id(type, number));
     record->set_sequence(1);
     record->set_part_checksum(1);
+    record->set_modality(1);
     return record;
   }
 
@@ -64,16 +72,33 @@ class World {
     Thread* thread = AddRecord(number, 'A', payload->add_threads());
     thread->set_title(Text(4));
     thread->set_author_id(Id('E', number - number % 20 + 15));
-    thread->set_document_id(Id('B', number + 6));
+    thread->set_member_id(Id('F', number));
+    thread->set_affinity(0.5);
+    thread->set_seen_message_sequence(number);
+    thread->mutable_notification_settings()->set_show_in_inbox(true);
+    thread->mutable_link_settings()->set_company_id(kCompany);
+    thread->add_workgroup_entities()->set_company_id(kCompany);
+    thread->mutable_authoring_company_stub()->set_company_id(kCompany);
+    thread->mutable_authoring_company_stub()->set_name(Text(2));
     thread->set_inbox_position(1'700'000'000'000'000 + number);
     thread->set_created_usec(1'700'000'000'000'000);
     thread->set_updated_usec(1'700'000'000'000'000);
     thread->set_secret_path(Text(2));
     auto* inbox = thread->mutable_inbox_record();
     inbox->set_effective_title(thread->title());
-    inbox->mutable_snippet_message()->set_text(Text(12));
+    inbox->set_max_inbox_visible_message_sequence(number);
+    Message* snippet = AddRecord(number, 'D', inbox->mutable_snippet_message());
+    snippet->set_thread_id(thread->id());
+    snippet->set_author_id(thread->author_id());
+    snippet->set_created_usec(thread->created_usec());
+    snippet->set_text(Text(12));
+    if (number % 20 >= 4) {
+      thread->set_thread_class(proto::threads::ThreadEnum::GROUP_CHAT);
+      return;
+    }
+    thread->set_document_id(Id('B', number + 6));
     auto* data = thread->mutable_search_data();
-    for (int i = 0; i < 4; ++i) data->add_phrases()->set_text(Text(2));
+    for (int i = 0; i < 4; ++i) data->add_phrases()->set_phrase(Text(2));
     data->add_top_document_editors()->set_user_id(thread->author_id());
   }
 

@@ -2,6 +2,8 @@
 
 #include <google/protobuf/message.h>
 
+#include <algorithm>
+
 #include "api.pb.h"
 #include "id.pb.h"
 #include "syncer/core/id.h"
@@ -28,7 +30,9 @@ void SaveEcho::Take(google::protobuf::Message* message) {
   if (temp_id != nullptr && find("dirty") != nullptr) {  // a record
     const std::string id = reflection->GetString(*message, find("id"));
     if (ID::IsTempId(id)) reflection->SetString(message, temp_id, id);
-    reflection->SetInt64(message, find("sequence"), ++sequence_);
+    const FieldDescriptor* sequence = find("sequence");
+    sequence_ = std::max(sequence_, reflection->GetInt64(*message, sequence));
+    reflection->SetInt64(message, sequence, ++sequence_);
     for (const char* name : {"dirty", "pending", "merged_state"}) {
       const FieldDescriptor* mark = find(name);
       if (mark != nullptr) reflection->ClearField(message, mark);

@@ -127,11 +127,9 @@ class LocalIndexes {
     bool active;  // neither disabled nor a robot
   };
 
-  // The caller of these and of all in address_book.cc holds the lock.
+  // The caller of the operations below holds the lock.
   void PublishUnreadSignals(Changes* changes);
   IdList SortUnreadSignals() const;
-
-  // In address_book.cc.
   void UpdateAddressBookContacts(Storage* storage, Changes* changes);
   void AddAddressBookContact(
       const proto::users::AddressBookContact& contact,

@@ -14,38 +14,12 @@
 #include "syncer/core/storage/keys.h"
 #include "testing/full_disk.h"
 #include "testing/log_lines.h"
+#include "testing/observed_loop.h"
 #include "testing/recording_delegate.h"
 #include "testing/scripted_api.h"
 
 namespace syncer {
 namespace {
-
-// Notes the second at which each pass began.
-class TestLoop : public PendingParcelsLoop {
- public:
-  using PendingParcelsLoop::PendingParcelsLoop;
-  ~TestLoop() override { Stop(); }
-
-  // Waits until that many passes have ended.
-  std::vector<int> Passes(size_t count) {
-    Lock lock(&mutex_);
-    EXPECT_TRUE(WaitUntil(&changed_, [&] { return passes_.size() >= count; }));
-    return passes_;
-  }
-
- private:
-  void ExecuteUpdate() override {
-    const int seconds = static_cast<int>(steady_timestamp() / 1000000);
-    PendingParcelsLoop::ExecuteUpdate();
-    Lock lock(&mutex_);
-    passes_.push_back(seconds);
-    changed_.Broadcast();
-  }
-
-  Mutex mutex_;
-  CondVar changed_{&mutex_};
-  std::vector<int> passes_;
-};
 
 class PendingParcelsLoopTest : public testing::Test {
  protected:
@@ -68,7 +42,8 @@ class PendingParcelsLoopTest : public testing::Test {
   ScriptedApi api_;
   RecordingDelegate delegate_;
   ElementResourceStore store_{database_.get(), folder_.path()};
-  TestLoop loop_{&api_, database_.get(), &delegate_, &store_};
+  ObservedLoop<PendingParcelsLoop> loop_{&api_, database_.get(), &delegate_,
+                                         &store_};
 };
 
 TEST_F(PendingParcelsLoopTest, AManifestIsUsedOnceAllItsFilesAreHere) {
@@ -84,10 +59,11 @@ TEST_F(PendingParcelsLoopTest, AManifestIsUsedOnceAllItsFilesAreHere) {
   };
   loop_.Start();
   loop_.WakeNow();
-  loop_.Passes(1);
+  EXPECT_TRUE(loop_.PassesAfter(0, &clock_));
   EXPECT_EQ(delegate_.changes().size(), 0u);
-  clock_.Advance(60);
-  EXPECT_EQ(loop_.Passes(3), (std::vector{0, 60, 60}));
+  EXPECT_TRUE(loop_.PassesAfter(60, &clock_));
+  EXPECT_TRUE(loop_.PassesAfter(0, &clock_));
+  EXPECT_TRUE(loop_.PassesAfter(60, &clock_));
 
   std::vector<std::string> downloads;
   for (const auto& call : api_.calls()) downloads.push_back(call.request);
@@ -103,15 +79,16 @@ TEST_F(PendingParcelsLoopTest, AManifestIsUsedOnceAllItsFilesAreHere) {
 
 TEST_F(PendingParcelsLoopTest, AFullDiskIsRetriedOnceAndThenLeftAlone) {
   Receive("resources_sequence: 1");
-  auto full_disk = std::make_unique<FullDisk>();
   loop_.Start();
-  loop_.WakeNow();
-  loop_.Passes(2);
-  clock_.Advance(60);
-  loop_.Passes(3);
-  full_disk.reset();
-  clock_.Advance(60);
-  EXPECT_EQ(loop_.Passes(5), (std::vector{0, 0, 60, 120, 120}));
+  {
+    const FullDisk full_disk;
+    loop_.WakeNow();
+    for (const int seconds : {0, 0, 60, 60}) {
+      EXPECT_TRUE(loop_.PassesAfter(seconds, &clock_));
+    }
+  }
+  EXPECT_EQ(delegate_.changes().size(), 0u);
+  EXPECT_TRUE(loop_.PassesAfter(60, &clock_));
   EXPECT_EQ(delegate_.changes().size(), 1u);
 }
 
@@ -124,9 +101,8 @@ TEST_F(PendingParcelsLoopTest, ParcelsOfOtherTypesStayWhereTheyAre) {
   const LogLines log;
   loop_.Start();
   loop_.WakeNow();
-  loop_.Passes(1);
-  clock_.Advance(60);
-  EXPECT_EQ(loop_.Passes(2), (std::vector{0, 60}));
+  EXPECT_TRUE(loop_.PassesAfter(0, &clock_));
+  EXPECT_TRUE(loop_.PassesAfter(60, &clock_));
   const std::string line =
       "Found pending parcel of unexpected type: 0 key: doc";
   EXPECT_EQ(log.errors(), (std::vector{line, line}));

@@ -61,9 +61,11 @@ std::vector<ThreadValue> ValuesOf(const Thread& thread,
                                   const std::string& user_id) {
   using proto::autocomplete::Match;
   if (thread.thread_class() != proto::threads::ThreadEnum::DOCUMENT) return {};
-  std::vector<ThreadValue> values = {{Match::AUTHOR, 0, thread.author_id()}};
   const Thread::ThreadSearch& data = thread.search_data();
   const std::vector<std::string> editors = Editors(data, user_id);
+  std::vector<ThreadValue> values;
+  values.reserve(1 + editors.size() + data.phrases_size());
+  values.push_back({Match::AUTHOR, 0, thread.author_id()});
   const float count = editors.size();
   for (size_t i = 0; i < editors.size(); ++i) {
     values.push_back({Match::EDITOR, (count - i) / count, editors[i]});

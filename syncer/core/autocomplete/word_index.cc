@@ -143,12 +143,14 @@ void WordIndex::AddPhrase(uint32_t thread, const ThreadValue& phrase) {
   details_[thread].thread->phrases.push_back({value, phrase.text});
 
   // A repeated word leads to the phrase once, with the sum of its weights.
-  std::map<uint32_t, float> weights;
   for (size_t i = 0; i < words.size(); ++i) {
-    weights[words[i]] += i < phrase.weights.size() ? phrase.weights[i] : 0;
-  }
-  for (const auto& [word, weight] : weights) {
-    words_[word].phrases.push_back({value, weight});
+    const float weight = i < phrase.weights.size() ? phrase.weights[i] : 0;
+    std::vector<Word::Phrase>& phrases = words_[words[i]].phrases;
+    if (!phrases.empty() && phrases.back().value == value) {
+      phrases.back().weight += weight;
+    } else {
+      phrases.push_back({value, weight});
+    }
   }
 }
 

@@ -8,7 +8,7 @@
 
 #include "syncer/core/database/database.h"
 
-#include <regex>
+#include <re2/re2.h>
 
 #include "rollouts.pb.h"
 #include "syncer/core/clock.h"
@@ -29,11 +29,10 @@ std::string StorePath(const std::string& user_id, const std::string& directory,
 }  // namespace
 
 bool IsLocalServer(const std::string& api_base_url) {
-  static const std::regex ip_address(
-      R"(https?://\d+\.\d+\.\d+\.\d+(?::\d+)?/?)");
   return api_base_url.find("localhost") != std::string::npos ||
          api_base_url.find(kDevelopmentDomain) != std::string::npos ||
-         std::regex_match(api_base_url, ip_address);
+         RE2::FullMatch(api_base_url,
+                        R"(https?://\d+\.\d+\.\d+\.\d+(?::\d+)?/?)");
 }
 
 Database::Database() = default;

@@ -13,24 +13,27 @@ namespace {
 
 using leveldb::Slice;
 
-// Calls back for every record of the type, which the callback may change.
+using RecordPtr = std::unique_ptr<AnyRecord>;
+
+// Calls back for every record of the type, which the callback may take.
 void ForEachOfType(const db::DB* db, proto::id::Type id_type,
                    const std::function<void(const std::string& id,
-                                            AnyRecord* record)>& callback) {
+                                            RecordPtr* record)>& callback) {
   if (id_type == proto::id::CELL_SECTION) {
     LOG(WARN) << "Not implemented for cell sections";
     return;
   }
   const Type& type = Type::Get(id_type);
-  const auto record = type.New();
-  if (!record) return;
+  if (type.prototype() == nullptr) return;
+  RecordPtr record;
   for (db::Scan scan(db, ObjectKey(id_type, ""), /*fill_cache=*/false);
        scan.Valid(); scan.Next()) {
+    if (!record) record = type.New();
     ParseValue(scan.value(), record.get());
     // The two types of describe views share their keys' beginning, and a view's
     // key does not tell its id.
     const std::string id = type.id(*record);
-    if (ID::Type(id) == id_type) callback(id, record.get());
+    if (ID::Type(id) == id_type) callback(id, &record);
   }
 }
 
@@ -71,15 +74,14 @@ void Storage::ReadType(
     proto::id::Type type,
     const std::function<void(const Slice& id, const Message& record)>& callback)
     const {
-  ForEachOfType(db_, type, [&](const std::string& id, Message* record) {
-    callback(id, *record);
+  ForEachOfType(db_, type, [&](const std::string& id, RecordPtr* record) {
+    callback(id, **record);
   });
 }
 
 void Storage::LoadType(proto::id::Type type, Payload* payload) const {
-  ForEachOfType(db_, type, [&](const std::string& id, Message* record) {
-    Message* loaded = AddPayloadObject(payload, id);
-    if (loaded != nullptr) loaded->GetReflection()->Swap(loaded, record);
+  ForEachOfType(db_, type, [&](const std::string&, RecordPtr* record) {
+    AddPayloadObject(payload, Type::Get(type), std::move(*record));
   });
 }
 

@@ -105,6 +105,17 @@ Record* AddPayloadObject(Payload* payload, const leveldb::Slice& id) {
   return nullptr;
 }
 
+void AddPayloadObject(Payload* payload, const Type& type,
+                      std::unique_ptr<Record> record) {
+  for (const PayloadField& field : kFields) {
+    if (field.type == type.type()) {
+      payload->GetReflection()->AddAllocatedMessage(payload, field.descriptor(),
+                                                    record.release());
+      return;
+    }
+  }
+}
+
 bool ParcelType::IsKnown(int type) { return Parcel_Type_IsValid(type); }
 
 bool ParcelType::KeyLess(const std::string& version, const std::string& other) {

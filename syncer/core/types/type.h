@@ -154,6 +154,10 @@ bool ForEachPayloadObject(
 google::protobuf::Message* AddPayloadObject(Payload* payload,
                                             const leveldb::Slice& id);
 
+// Appends the record itself, unless payloads carry none of its type.
+void AddPayloadObject(Payload* payload, const Type& type,
+                      std::unique_ptr<google::protobuf::Message> record);
+
 // Parcels are what the server delivers beside the records: thumbnails,
 // manifests of elements, descriptions of Tavrel records.
 struct ParcelType {

@@ -1,0 +1,280 @@
+#include "wexa/application_bridge.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <sstream>
+
+#include "handlers.pb.h"
+#include "syncer/core/clock.h"
+#include "testing/desktop_host.h"
+#include "testing/log_lines.h"
+
+namespace syncer {
+namespace {
+
+namespace fs = std::filesystem;
+using proto::bridge::ToJs;
+using Events = std::vector<std::string>;
+using InitStatus = ApplicationBridge::InitStatus;
+
+std::string ReadFile(const fs::path& path) {
+  std::ostringstream text;
+  text << std::ifstream(path).rdbuf();
+  return text.str();
+}
+
+TEST(ApplicationBridge, Opening) {
+  DesktopHost host;
+  host.Receive(
+      "threads { id: 'tttAA000001' sequence: 1 thread_class: GROUP_CHAT }");
+  host.bridge.Destroy();
+  host.bridge.Destroy();
+  // The test's server is at 127.0.0.1, and yet:
+  const fs::path store = host.folder() / "uuuAE000001.2.0";
+  ASSERT_TRUE(fs::exists(store / "CURRENT"));
+
+  std::ofstream(store / "CURRENT") << "junk";
+  EXPECT_EQ(host.Initialize(), InitStatus::OK);
+  EXPECT_TRUE(host.bridge.InitializeIndexes());
+  EXPECT_TRUE(host.bridge.ShouldOpenObjectInMole("tttAA000001"));
+  EXPECT_FALSE(ApplicationBridge::WipeDatabase(host.kUserId, host.folder()));
+  host.bridge.Destroy();
+
+  EXPECT_TRUE(ApplicationBridge::WipeDatabase(host.kUserId, host.folder()));
+  EXPECT_FALSE(fs::exists(store));
+  std::ofstream(store) << "a plain file";
+  EXPECT_EQ(host.Initialize(), InitStatus::IO_ERROR);
+  host.bridge.Destroy();
+  fs::remove(store);
+
+  for (const std::string& id :
+       {std::string("../a"), std::string("a\\b"), std::string("a\0b", 3)}) {
+    EXPECT_EQ(host.Initialize(id), InitStatus::OTHER);
+    EXPECT_FALSE(ApplicationBridge::WipeDatabase(id, host.folder()));
+  }
+  EXPECT_EQ(host.Initialize(host.kUserId, "\xFF"), InitStatus::HOST_READ_ERROR);
+  EXPECT_FALSE(fs::exists(store));
+
+  Host description;
+  description.set_web_base_url("https://other.example");
+  EXPECT_EQ(host.Initialize(host.kUserId, ToBytes(description)),
+            InitStatus::OK);
+  EXPECT_EQ(host.bridge.GetHostDictionary(),
+            (std::vector<std::pair<std::string, std::string>>{
+                {"api_base_url", ""},
+                {"web_base_url", "https://other.example"},
+                {"cdn_base_url", ""},
+                {"elements_base_host", ""}}));
+  EXPECT_EQ(host.bridge.GetElementResourcesDirectory(),
+            (host.folder() / "uuuAE000001.staticResources").string());
+  EXPECT_TRUE(host.bridge.DatabaseIsEmpty());
+}
+
+TEST(ApplicationBridgeDeathTest, KeepsToTheMainThread) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_DEATH(ApplicationBridge::IsMainThread(), "CHECK failed: main_thread_");
+  DesktopHost host;
+  EXPECT_DEATH(ApplicationBridge::SetMainThread(), "CHECK failed: !once");
+  EXPECT_DEATH(host.Initialize(), "CHECK failed: !database_");
+  EXPECT_DEATH(
+      host.OnOtherThread([&] { return host.bridge.HasUnseenSignals(); }),
+      "CHECK failed: IsMainThread\\(\\)");
+  EXPECT_DEATH(host.bridge.StartUpdating(true),
+               "CHECK failed: !IsMainThread\\(\\)");
+  host.bridge.Destroy();
+  host.bridge.SignOutDelegate = nullptr;
+  EXPECT_DEATH(host.Initialize(), "CHECK failed: SignOutDelegate");
+}
+
+TEST(ApplicationBridge, SignsOutWhenTheServerSaysSo) {
+  constexpr char kInvalid[] = "OAuth token is invalid or expired";
+  constexpr char kExpired[] =
+      "OAuth token is invalid or expired (simple expiration)";
+  DesktopHost host;
+  const struct {
+    int status;
+    std::string body;
+    Events events;
+  } cases[] = {{401, kExpired, {"Application.SignOut(0)"}},
+               {401, kInvalid, {"Application.SignOut(1)"}},
+               {200, kInvalid, {}}};
+  for (const auto& c : cases) {
+    host.server.Answer("zero-partial", {.status = c.status, .body = c.body});
+    EXPECT_FALSE(host.OnOtherThread([&] { return host.bridge.UpdateInbox(); }));
+    EXPECT_EQ(host.events.Take(), c.events);
+  }
+}
+
+TEST(ApplicationBridge, PassesOnWhatTheWebsocketBrings) {
+  DesktopHost host;
+  const auto update = [&](const std::string& bytes) {
+    return host.OnOtherThread(
+        [&] { return host.bridge.UpdateFromWebsocket(bytes, false); });
+  };
+  EXPECT_TRUE(update(""));
+  EXPECT_FALSE(update("\xFF"));
+  EXPECT_EQ(host.events.Take(), Events());
+
+  EXPECT_EQ(host.Receive("transient_sections { user_id: 'uuuAE000001' }"),
+            Events());
+  Events events = host.Receive("transient_sections { document_id: 'd' }");
+  ASSERT_EQ(events.size(), 1u);
+  ToJs message = host.Decode<ToJs>(events[0]);
+  EXPECT_EQ(message.op(), ToJs::RECEIVE_TRANSIENT_SECTIONS);
+  EXPECT_EQ(message.receive_transient_sections().document_id(), "d");
+
+  // Presence alone goes out once, as it came.
+  const std::string now = std::to_string(timestamp() / 1000);
+  events = host.Receive(
+      "sessions { user_id: 'uuuAE000002' session_id: 'a' "
+      "thread_id: 'tttAA000001' now: " +
+      now + " }");
+  ASSERT_EQ(events.size(), 1u);
+  message = host.Decode<ToJs>(events[0]);
+  EXPECT_EQ(message.op(), ToJs::UPDATE_FROM_NETWORK);
+  EXPECT_EQ(message.update_from_network().changes().ShortDebugString(),
+            "data { sessions { user_id: \"uuuAE000002\" session_id: \"a\" "
+            "thread_id: \"tttAA000001\" now: " +
+                now + " } }");
+
+  host.bridge.WebsocketDisconnected();
+  events = host.events.Take();
+  ASSERT_EQ(events.size(), 1u);
+  message = host.Decode<ToJs>(events[0]);
+  EXPECT_GT(message.update_from_network().changes().presence_ids_size(), 0);
+  host.bridge.WebsocketDisconnected();
+  EXPECT_EQ(host.events.Take(), Events());
+}
+
+TEST(ApplicationBridge, Notifications) {
+  DesktopHost host;
+  const std::string payload = R"(
+      notifications { object_id: 'a' title: 'abc' body: '\303\244'
+                      message { message_id: 'm' } timeout_ms: 5 }
+      notifications { type: SIGNAL title: 'a' body: 'b' }
+      notifications { title: 'a' })";
+  EXPECT_EQ(host.Receive(payload), Events());
+  EXPECT_EQ(host.Receive(payload, /*notify=*/true),
+            Events{"Application.Notification(YQ==, bQ==, YWJj, w6Q=, , , 5)"});
+}
+
+TEST(ApplicationBridge, TellsOfUnseenSignals) {
+  DesktopHost host;
+  EXPECT_FALSE(host.bridge.HasUnseenSignals());
+  const Events events =
+      host.Receive("signals { id: 'sssAV000001' sequence: 1 unseen_usec: 5 }");
+  EXPECT_TRUE(host.bridge.HasUnseenSignals());
+  ASSERT_EQ(events.size(), 2u);
+  EXPECT_TRUE(events[0].starts_with("Application.ToJsMessage("));
+  EXPECT_TRUE(events[1].starts_with("Application.UpdateLinkedAccount("));
+  const auto count = [&](const std::string& call) {
+    const ToJs message = host.Decode<ToJs>(call);
+    return message.update_linked_account_data()
+        .changes()
+        .data()
+        .linked_account_data(0)
+        .unseen_signals_count();
+  };
+  EXPECT_EQ(count(events[1]), 1);
+  EXPECT_EQ(count(modp::b64_decode(
+                host.bridge.GetLinkedAccountInitializationData(true))),
+            0);
+}
+
+TEST(ApplicationBridge, AnswersTheHostsQuestions) {
+  DesktopHost host;
+  EXPECT_EQ(host.bridge.GetCompanyId(), std::nullopt);
+  host.Receive(R"(
+      users { id: 'uuuAE000001' sequence: 1 company_data { id: 'cccAc000001' } }
+      companies { id: 'cccAc000001' sequence: 1 allow_file_import: false }
+      threads { id: 'tttAA000001' sequence: 1 thread_class: TWO_PERSON_CHAT }
+      threads { id: 'tttAA000002' sequence: 1 })");
+  EXPECT_EQ(host.bridge.GetCompanyId(), "cccAc000001");
+  EXPECT_EQ(host.bridge.GetCompanyName(), std::nullopt);
+
+  EXPECT_TRUE(host.bridge.ShouldOpenObjectInMole("tttAA000001"));
+  EXPECT_FALSE(host.bridge.ShouldOpenObjectInMole("tttAA000002"));
+  EXPECT_FALSE(host.bridge.ShouldOpenObjectInMole("tttAA000009"));
+  EXPECT_FALSE(host.bridge.ShouldOpenObjectInMole("cccAc000001"));
+
+  const struct {
+    std::optional<std::string> id;
+    bool import, export_;
+  } cases[] = {{std::nullopt, false, false},
+               {"", true, true},
+               {"tttAA000001", true, true},
+               {"cccAc000009", true, true},
+               {"cccAc000001", true, false}};
+  for (const auto& c : cases) {
+    EXPECT_EQ(host.bridge.ImportIsRestricted(c.id), c.import);
+    EXPECT_EQ(host.bridge.ExportIsRestricted(c.id), c.export_);
+  }
+}
+
+TEST(ApplicationBridge, ElementFrames) {
+  DesktopHost host;
+  host.Receive("element_configs { id: 'eeeA6000001' sequence: 1 }");
+  const std::map<std::string, std::optional<std::string>> params = {
+      {"element_config_id", "eeeA6000001"},
+      {"dev_base_href", std::nullopt},
+      {"elements_js_url", "https://w.example/e.js"},
+      {"elements_module_loader_js_url", "https://w.example/m.js"},
+      {"elements_css_url", "https://w.example/e.css"},
+      {"cdn_base_url", "https://c.example"},
+      {"base_href", "https://w.example"},
+      {"img_src", "https://i.example,https://j.example"},
+      {"extra_domains", std::nullopt},
+      {"frame_type", "controller-frame"},
+  };
+  const auto frame = host.bridge.GetElementFrame(params);
+  ASSERT_TRUE(frame);
+  EXPECT_TRUE(frame->first.starts_with("<!doctype html>"));
+  EXPECT_NE(frame->second.find("https://i.example https://j.example"),
+            std::string::npos);
+
+  const LogLines log;
+  for (const auto& [key, value] : params) {
+    auto incomplete = params;
+    incomplete.erase(key);
+    EXPECT_EQ(host.bridge.GetElementFrame(incomplete), std::nullopt) << key;
+  }
+  EXPECT_EQ(log.errors().size(), params.size());
+  auto other = params;
+  other["frame_type"] = "other";
+  EXPECT_EQ(host.bridge.GetElementFrame(other), std::nullopt);
+}
+
+TEST(ApplicationBridge, Logging) {
+  DesktopHost host;
+  ApplicationBridge::SetLogFolder(host.folder());
+  ApplicationBridge::InitializeLogging();
+  ApplicationBridge::InitializeLogging();
+  ApplicationBridge::Log(-1, "a.cc", 1, "f", "odd");
+  ApplicationBridge::Log(3, "D:\\src\\a.cc", 42, "f", "x");
+  std::istringstream file(ReadFile(host.folder() / "wexa.log"));
+  Events lines;
+  for (std::string line; std::getline(file, line);) {
+    EXPECT_EQ(line.find('T'), std::string("2024-03-05").size());
+    lines.push_back(line.substr(std::string("2024-03-05T14:07:09").size()));
+  }
+  EXPECT_EQ(lines, (Events{" NOCOMMIT [a.cc:1] odd", " ERROR [a.cc:42] x"}));
+
+  proto::handlers::LoadLogMessages_Request request;
+  request.set_limit(1);
+  const auto messages = host.Call<proto::handlers::LoadLogMessages_Response>(
+      proto::handlers::LOAD_LOG_MESSAGES, request);
+  ASSERT_TRUE(messages);
+  ASSERT_EQ(messages->messages_size(), 1);
+  EXPECT_EQ(messages->messages(0).message(), "x");
+  EXPECT_EQ(messages->messages(0).level(), LogMessage::ERROR);
+}
+
+TEST(ApplicationBridge, Diagnostic) {
+  const std::string path = ApplicationBridge::GenerateDiagnostic();
+  EXPECT_NE(ReadFile(path), "");
+  fs::remove(path);
+}
+
+}  // namespace
+}  // namespace syncer

@@ -1,0 +1,114 @@
+#include "desktop/win/application/diagnostic.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <string>
+
+namespace {
+
+namespace fs = std::filesystem;
+
+class DiagnosticTest : public testing::Test {
+ protected:
+  DiagnosticTest() {
+    std::string folder = (fs::temp_directory_path() / "diag_XXXXXX").string();
+    EXPECT_NE(mkdtemp(folder.data()), nullptr);
+    folder_ = folder;
+    setenv("XDG_DATA_HOME", folder.c_str(), 1);
+  }
+
+  ~DiagnosticTest() override {
+    unsetenv("XDG_DATA_HOME");
+    fs::remove_all(folder_);
+  }
+
+  void Write(const std::string& path, const std::string& text) {
+    fs::create_directories((folder_ / path).parent_path());
+    std::ofstream(folder_ / path) << text;
+  }
+
+  // The report below its heading, with "DATA" for the data folder.
+  std::string Report(bool complete = true) {
+    char* text = nullptr;
+    size_t size = 0;
+    std::FILE* file = open_memstream(&text, &size);
+    EXPECT_EQ(diagnostic::GenerateDiagnostic(file), complete);
+    std::fclose(file);
+    std::string report(text, size);
+    std::free(text);
+    const std::string heading =
+        "\n\n\n\n" + std::string(56, '=') + "\nBeginning diagnostics at ";
+    EXPECT_TRUE(report.starts_with(heading));
+    report.erase(0, report.find('\n', heading.size()) + 1);
+    const std::string folder = folder_.string();
+    for (size_t i; (i = report.find(folder)) != std::string::npos;) {
+      report.replace(i, folder.size(), "DATA");
+    }
+    return report;
+  }
+
+  fs::path folder_;
+};
+
+TEST_F(DiagnosticTest, CopiesTheLogsOfAllVersions) {
+  const std::string long_log(1024, 'x');
+  Write("SquirrelTemp/SquirrelSetup.log", "no line feed");
+  Write("Wexa/SquirrelSetup.log", "");
+  Write("Wexa/app-1.0/cef.log", long_log);
+  Write("Wexa/app-notes", "a file");
+  const std::string report = Report();
+
+  const std::string logs =
+      R"(====== BEGIN Dump DATA/Wexa/SquirrelSetup.log BEGIN ======
+====== END DATA/Wexa/SquirrelSetup.log END ======
+====== BEGIN Dump DATA/Wexa/app-1.0/cef.log BEGIN ======
+)" + long_log +
+      R"(====== END DATA/Wexa/app-1.0/cef.log END ======
+====== BEGIN Dump DATA/Wexa/app-1.0/wexa.log BEGIN ======
+Could not find DATA/Wexa/app-1.0/wexa.log.
+Win32 Error: No such file or directory
+)";
+  EXPECT_TRUE(report.starts_with(
+      "====== BEGIN Dump DATA/SquirrelTemp/SquirrelSetup.log BEGIN ======\n"
+      "no line feed====== END DATA/SquirrelTemp/SquirrelSetup.log END ======\n"
+      "====== BEGIN Dir DATA/Wexa BEGIN ======\n"))
+      << report;
+  for (const char* entry :
+       {"  .   <DIR>\n", "  ..   <DIR>\n", "  app-1.0   <DIR>\n",
+        "  app-notes   6 bytes\n", "  SquirrelSetup.log   0 bytes\n"}) {
+    EXPECT_NE(report.find(entry), std::string::npos) << entry;
+  }
+  EXPECT_TRUE(report.ends_with("====== END Dir DATA/Wexa END ======\n" + logs))
+      << report;
+}
+
+TEST_F(DiagnosticTest, NamesWhatIsMissing) {
+  EXPECT_EQ(
+      Report(),
+      R"(====== BEGIN Dump DATA/SquirrelTemp/SquirrelSetup.log BEGIN ======
+Could not find DATA/SquirrelTemp/SquirrelSetup.log.
+Win32 Error: No such file or directory
+====== BEGIN Dir DATA/Wexa BEGIN ======
+File is not a directory: DATA/Wexa
+====== BEGIN Dump DATA/Wexa/SquirrelSetup.log BEGIN ======
+Could not find DATA/Wexa/SquirrelSetup.log.
+Win32 Error: No such file or directory
+File is not a directory: DATA/Wexa
+)");
+
+  fs::create_directory(folder_ / "Wexa");
+  EXPECT_TRUE(
+      Report().ends_with("Could not find first file: DATA/Wexa/app-*\n"));
+}
+
+TEST_F(DiagnosticTest, StopsAtPathsThatAreTooLong) {
+  const std::string folder = "/" + std::string(250, 'x');
+  setenv("XDG_DATA_HOME", folder.c_str(), 1);
+  EXPECT_EQ(Report(false), "Could not determine the Squirrel path.\n");
+}
+
+}  // namespace

@@ -1,0 +1,42 @@
+#ifndef HOST_COMMANDS_H_
+#define HOST_COMMANDS_H_
+
+#include <iosfwd>
+#include <string>
+
+#include "host/client.h"
+#include "host/events.h"
+#include "host/messages.h"
+
+namespace host {
+
+// Plays an editor and a server by commands, one a line.
+class Commands {
+ public:
+  // Borrows all.
+  Commands(Client* client, Messages* messages, Events* events)
+      : client_(client), messages_(messages), events_(events) {}
+
+  // Reads commands until the end of the text or "quit". With `echo` each is
+  // written before it runs.
+  void Run(std::istream& lines, bool echo);
+
+  // The events for which a "wait" waited in vain, a line each.
+  const std::string& missing() const { return missing_; }
+
+ private:
+  // False when there is no such command, or when it is malformed.
+  bool Run(const std::string& name, std::istream& arguments);
+  bool Wait(std::istream& arguments);
+  bool TakeFromWebsocket(std::string text);
+
+  Client* const client_;
+  Messages* const messages_;
+  Events* const events_;
+  std::string error_;  // of the command that runs
+  std::string missing_;
+};
+
+}  // namespace host
+
+#endif  // HOST_COMMANDS_H_

@@ -1,0 +1,77 @@
+#ifndef SYNCER_APP_HANDLERS_FOLDER_FIXTURE_H_
+#define SYNCER_APP_HANDLERS_FOLDER_FIXTURE_H_
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <map>
+#include <regex>
+#include <string>
+#include <vector>
+
+#include "syncer/core/clock.h"
+#include "testing/engine.h"
+#include "testing/save_echo.h"
+
+namespace syncer {
+
+using Texts = std::vector<std::string>;
+
+// For the calls about folders and workgroups. The time stands at 5; the user
+// has the folders that every user has, without records of their own.
+class FolderTest : public testing::Test {
+ protected:
+  FolderTest() {
+    engine_.Store(Record<User>(
+        "id: 'uuuAE000001' company_id: 'cccAc000001' "
+        "archive_folder_id: 'arcAO000001' desktop_folder_id: 'desAO000001' "
+        "personal_folder_id: 'perAO000001' starred_folder_id: 'staAO000001'"));
+  }
+
+  // Stores records of one type, each written as text.
+  template <typename T>
+  void Store(const Texts& records) {
+    for (const std::string& record : records) engine_.Store(Record<T>(record));
+  }
+
+  // The records that the last call wrote, by type and then in the order of
+  // writing. Of a new record's id only the beginning shows.
+  Texts Written() {
+    const Payload payload = engine_.Written();
+    std::vector<const google::protobuf::FieldDescriptor*> fields;
+    payload.GetReflection()->ListFields(payload, &fields);
+    Texts texts;
+    for (const auto* field : fields) {
+      const int size = payload.GetReflection()->FieldSize(payload, field);
+      for (int i = 0; i < size; ++i) {
+        std::string text = payload.GetReflection()
+                               ->GetRepeatedMessage(payload, field, i)
+                               .ShortDebugString();
+        text =
+            std::regex_replace(text, std::regex("(temp:.)[0-9a-f]{31}"), "$1");
+        std::replace(text.begin(), text.end(), '"', '\'');
+        texts.push_back(field->name() + " " + text);
+      }
+    }
+    return texts;
+  }
+
+  // Has the server take all edits. Answers the ids that it gave.
+  std::map<std::string, std::string> Save() {
+    proto::api::SavePayloadsRequest request;
+    proto::api::SyncerResponse response;
+    Changes changes(Changes::SERVER);
+    EXPECT_TRUE(engine_.database->FillSavePayloadsRequest(&request, &changes));
+    server_.Answer(request, &response);
+    EXPECT_TRUE(engine_.database->SavePayloads(request, response, &changes));
+    return changes.temp_ids();
+  }
+
+  SettableClock clock_{5};
+  Engine engine_;
+  SaveEcho server_;
+};
+
+}  // namespace syncer
+
+#endif  // SYNCER_APP_HANDLERS_FOLDER_FIXTURE_H_
