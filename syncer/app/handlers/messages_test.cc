@@ -1,3 +1,5 @@
+#include <optional>
+#include <set>
 #include <thread>
 
 #include "rollouts.pb.h"
@@ -31,7 +33,7 @@ class MessagesTest : public FolderTest {
     return engine_.Call(&Handlers::DeleteMessage, request);
   }
 
-  bool Edit(const std::string& id, const std::string& text) {
+  bool Update(const std::string& id, const std::string& text) {
     UpdateMessage_Request request;
     request.set_message_id(id);
     request.mutable_message()->set_text(text);
@@ -107,23 +109,23 @@ TEST_F(MessagesTest, ADocumentCountsItsComments) {
   Send("thread_id: 'tttAA000001'", "a");
   Texts written = Written();
   written.erase(written.begin());  // the thread
-  EXPECT_EQ(written,
-            (Texts{document(1), "messages id: 'temp:D' dirty: 1" + comment +
-                                    "2592000000005" + last + root}));
+  EXPECT_EQ(written, (Texts{"messages id: 'temp:D' dirty: 1" + comment +
+                                "2592000000005" + last + root,
+                            document(1)}));
 
   clock_.Advance(1);
   Send("thread_id: 'tttAA000001'", "a");
   written = Written();
   written.erase(written.begin());
   EXPECT_EQ(written,
-            (Texts{document(2),
-                   "messages id: 'temp:D' dirty: 1" + comment +
+            (Texts{"messages id: 'temp:D' dirty: 1" + comment +
                        "2592001000005" + last + root,
                    "messages id: 'temp:D' dirty: 1 dirty: 22" + comment +
                        "2592000000005 annotation { id: 'a' "
                        "is_last_for_annotation: false "
                        "creator_user_id: 'uuuAE000001' }" +
-                       root}));
+                       root,
+                   document(2)}));
   // Of its comments a thread lists the last one only.
   EXPECT_EQ(engine_.Ids("Message/tttAA000001").size(), 1u);
   EXPECT_EQ(engine_.Ids("Message/annotation/a").size(), 2u);
@@ -164,7 +166,7 @@ TEST_F(MessagesTest, TheCommentsThatAChangedOneLeavesBehind) {
                     "id: 'mmmAD000003' created_usec: 3" + comment +
                         " is_last_for_annotation: true "
                         "creator_user_id: 'uuuAE000003' }"});
-    EXPECT_TRUE(c.deleted ? Delete(c.id) : Edit(c.id, "new"));
+    EXPECT_TRUE(c.deleted ? Delete(c.id) : Update(c.id, "new"));
     EXPECT_EQ(engine_.Read<Message>(c.id)->dirty(0), c.deleted ? 3 : 48);
     const auto neighbour = engine_.Read<Message>(c.neighbour_id);
     EXPECT_EQ(*neighbour->dirty().rbegin(), 22);
@@ -180,14 +182,14 @@ TEST_F(MessagesTest, TheCommentsThatAChangedOneLeavesBehind) {
 TEST_F(MessagesTest, AChangeThatNeedsWhatIsNotStoredFailsAfterwards) {
   Store<Message>({"id: 'mmmAD000001' thread_id: 'tttAA000001'",
                   "id: 'mmmAD000002' annotation { id: 'mmmAD000009' }"});
-  EXPECT_FALSE(Edit("mmmAD000001", "new"));
+  EXPECT_FALSE(Update("mmmAD000001", "new"));
   EXPECT_EQ(engine_.Read<Message>("mmmAD000001")->text(), "new");
   EXPECT_FALSE(Delete("mmmAD000002"));
   EXPECT_TRUE(engine_.Read<Message>("mmmAD000002")->deleted());
 
   // Without an annotation nothing else changes.
   Store<Thread>({"id: 'tttAA000001'"});
-  EXPECT_TRUE(Edit("mmmAD000001", "newer"));
+  EXPECT_TRUE(Update("mmmAD000001", "newer"));
   EXPECT_EQ(Written(), Texts{"messages id: 'mmmAD000001' sequence: 1 dirty: 48 "
                              "thread_id: 'tttAA000001' text: 'newer' "
                              "mentions { }"});
@@ -229,7 +231,7 @@ TEST_F(MessagesTest, WhatIsNewNamesThePresentIds) {
   EXPECT_TRUE(engine_.Read<Message>(ids[message_id])->has_replies());
 
   EXPECT_TRUE(Like(message_id));
-  EXPECT_FALSE(Edit(message_id, "new"));
+  EXPECT_FALSE(Update(message_id, "new"));
   EXPECT_FALSE(Delete(message_id));
 }
 
@@ -237,7 +239,7 @@ TEST_F(MessagesTest, RefusesWhatIsNoMessage) {
   Store<Thread>({"id: 'tttAA000001'"});
   EXPECT_FALSE(engine_.Call(&Handlers::SendMessage, SendMessage_Request()));
   for (const char* id : {"", "x", "tttAA000001", "mmmAD000001"}) {
-    EXPECT_FALSE(Edit(id, "new")) << id;
+    EXPECT_FALSE(Update(id, "new")) << id;
     EXPECT_FALSE(Delete(id)) << id;
     EXPECT_FALSE(Like(id)) << id;
   }

@@ -60,10 +60,10 @@ TEST_F(ReadStateTest, WhoMayNotReadAllMessagesHasReadTheOneShown) {
     int64_t sequence;
   } cases[] = {{"", 7},
                {"member_id: 'mmmAF000001' reachable_permits: ALL", 7},
-               {"member_id: 'mmmAF000001' reachable_permits: COMMENT "
+               {"member_id: 'mmmAF000001' reachable_permits: READ_DIFFS "
                 "reachable_permits: READ_ACTIVITY_LOG",
                 7},
-               {"member_id: 'mmmAF000001' reachable_permits: COMMENT", 3}};
+               {"member_id: 'mmmAF000001' reachable_permits: READ_DIFFS", 3}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.access);
     Store<Message>({"id: 'mmmAD000001' thread_id: 'tttAA000001' sequence: 7"});
@@ -97,10 +97,13 @@ TEST_F(ReadStateTest, AThreadBecomesUnreadByItsNewestMessage) {
       "seen_message_sequence: ";
   EXPECT_EQ(Written(),
             (Texts{"threads id: 'tttAA000001' sequence: 1 dirty: 16 dirty: 13 "
-                   "dirty: 17 unread_count: 1 seen_message_sequence: 6",
+                   "dirty: 17 unread_count: 1 seen_message_sequence: 6 "
+                   "inbox_record { max_inbox_visible_message_sequence: 7 } "
+                   "reachable_permits: ALL member_id: 'mmmAF000001' "
+                   "from_mark_as_unread: true",
+                   member + "6",
                    "messages id: 'mmmAD000002' sequence: 7 "
-                   "thread_id: 'tttAA000001'",
-                   member + "6"}));
+                   "thread_id: 'tttAA000001'"}));
 
   // One whose messages stay hidden, and which is further behind already.
   Store<Thread>({thread + "seen_message_sequence: 7 inbox_record { "
