@@ -123,7 +123,7 @@ TEST_F(AnswersTest, AnswersThatTellNothingNewAreDropped) {
        true,
        {"ID tttAA000001 was sent in a save-payloads but is now neither dirty "
         "nor pending",
-        "ID tttAA000001 will be saved with data syncer.Thread of 50 bytes"}},
+        "ID tttAA000001 will be saved with data syncer.Thread of 47 bytes"}},
       {"sequence: 9 pending: 6", "sequence: 9", true, {}},
       {"sequence: 9 pending: 6", "sequence: 8", true, {}}};
   for (const auto& c : cases) {

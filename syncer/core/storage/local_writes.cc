@@ -82,11 +82,9 @@ bool Storage::WriteLocalObjects(const std::vector<Message*>& records,
   for (const Message* record : records) {
     const Type& type = Type::Get(*record);
     const std::string id = type.id(*record);
-    const std::unique_ptr<Message> stored(record->New());
+    const auto stored = ReadStored(id);
     const Message* existing = write->Find(id);
-    if (existing == nullptr && Read(id, stored.get(), /*follow=*/false)) {
-      existing = stored.get();
-    }
+    if (existing == nullptr) existing = stored.get();
     if (existing != nullptr) write->OverwriteExisting(type, *record, *existing);
     write->WriteObject(type, *record, source);
     if (!type.dirty(*record)) continue;

@@ -305,6 +305,9 @@ class Storage {
   void DereferenceParcel(Parcel_Type type, const std::string& key);
 
  private:
+  // The record stored under just this id, or null.
+  std::unique_ptr<Message> ReadStored(const leveldb::Slice& id) const;
+
   // Every write to the store ends here.
   bool Commit(leveldb::WriteBatch* batch, Changes* changes);
 
