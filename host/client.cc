@@ -83,7 +83,7 @@ Client::Client(Messages* messages, Events* events)
       second_thread_(std::make_unique<platform::ThreadPool>(1)) {}
 
 Client::~Client() {
-  StopUpdating();
+  if (window_) StopUpdating();
   second_thread_.reset();
   if (window_) window_->ShutDown();
   window_.reset();
@@ -192,11 +192,12 @@ void Client::StopUpdating() {
   std::thread([this] { bridge_.StopUpdating(false, false); }).join();
 }
 
-bool Client::Call(const std::string& handler, int request_id,
-                  const std::string& request, std::string* error) {
+std::string Client::Call(const std::string& handler, int request_id,
+                         const std::string& request) {
+  std::string error;
   const auto message =
-      messages_->FromText(MessageName(handler, "Request"), request, error);
-  if (!message) return false;
+      messages_->FromText(MessageName(handler, "Request"), request, &error);
+  if (!message) return error;
   {
     std::lock_guard lock(mutex_);
     handlers_[request_id] = handler;
@@ -204,22 +205,23 @@ bool Client::Call(const std::string& handler, int request_id,
   return Send(
       "CALL_HANDLER", request_id,
       "handler: " + handler + " request_binary: \"" +
-          google::protobuf::CEscape(message->SerializePartialAsString()) + "\"",
-      error);
+          google::protobuf::CEscape(message->SerializePartialAsString()) +
+          "\"");
 }
 
-bool Client::Send(const std::string& operation, int request_id,
-                  const std::string& payload, std::string* error) {
+std::string Client::Send(const std::string& operation, int request_id,
+                         const std::string& payload) {
   std::string text =
       "op: " + operation + " request_id: " + std::to_string(request_id);
   if (!payload.empty()) {
     text += " " + ToLower(operation, '_') + " {" + payload + "}";
   }
-  const auto message = messages_->FromText("proto.bridge.FromJs", text, error);
-  if (!message) return false;
+  std::string error;
+  const auto message = messages_->FromText("proto.bridge.FromJs", text, &error);
+  if (!message) return error;
   SendRaw(message->SerializePartialAsString(),
           GetEnum(*message, "op")->number());
-  return true;
+  return "";
 }
 
 void Client::SendRaw(const std::string& bytes, int code) {

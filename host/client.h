@@ -50,11 +50,11 @@ class Client {
 
   // Messages of the editor, their payloads in text form: the call of a handler,
   // such as SEND_MESSAGE; any other operation, such as LOAD_DATA; any bytes.
-  // `error` tells what is wrong with a text, which is not sent then.
-  bool Call(const std::string& handler, int request_id,
-            const std::string& request, std::string* error);
-  bool Send(const std::string& operation, int request_id,
-            const std::string& payload, std::string* error);
+  // The answer is empty, or tells why the message was not sent.
+  std::string Call(const std::string& handler, int request_id,
+                   const std::string& request);
+  std::string Send(const std::string& operation, int request_id,
+                   const std::string& payload);
   void SendRaw(const std::string& bytes, int code);
 
   // Whether events tell records by their titles only.

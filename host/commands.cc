@@ -8,14 +8,18 @@
 namespace host {
 namespace {
 
-constexpr char kHelp[] = R"(Messages are written as in: thread_id: "romAA000001"
-  call ID HANDLER REQUEST   call the engine, as in: call 7 SEND_MESSAGE ...
+constexpr char kHelp[] =
+    R"(Requests and other messages are in the text form of protobuf:
+  call 7 SEND_MESSAGE message { thread_id: "romAA000001" text: "Hello" }
+
+  call ID HANDLER REQUEST   have the engine do something
   load ID REQUEST           load data for the editor
   send OPERATION ID PAYLOAD any other message of the editor
-  raw CODE BASE64           any bytes
+  raw CODE BASE64           the same in bytes
   ws [notify] RESPONSE      a message of the server's websocket
-  ws-down                   the websocket is gone
-  start, inbox, stop        synchronise; fetch what is new; stop
+  ws-down                   the websocket is closed
+  start, stop               synchronise with the server, or no more
+  inbox                     ask it for what is new
   wait EVENT SECONDS TEXT   wait for an event with the text; a number is the
                             ID of an answer
   brief, full               tell records by their titles, or whole
@@ -32,7 +36,7 @@ std::string Rest(std::istream& arguments) {
 
 void Commands::Run(std::istream& lines, bool echo) {
   std::string line;
-  while (std::getline(lines, line)) {
+  while (events_->ShowPrompt(), std::getline(lines, line)) {
     std::istringstream arguments(line);
     std::string name;
     arguments >> name;
@@ -42,35 +46,33 @@ void Commands::Run(std::istream& lines, bool echo) {
       events_->Print(is_remark ? Rest(arguments) : "> " + line);
     }
     if (name.empty() || name == "#") continue;
-    error_ = "Not a command: " + line;
-    if (!Run(name, arguments)) events_->Print("error " + error_);
+    const std::string error = Run(name, arguments);
+    if (!error.empty()) events_->Print("error " + error);
   }
 }
 
-bool Commands::Run(const std::string& name, std::istream& arguments) {
-  int id = 0;
+std::string Commands::Run(const std::string& name, std::istream& arguments) {
+  int id;
+  double seconds;
   std::string word;
   if (name == "call" && arguments >> id >> word) {
-    error_.clear();
-    return client_->Call(word, id, Rest(arguments), &error_);
+    return client_->Call(word, id, Rest(arguments));
   }
   if (name == "load" && arguments >> id) {
-    error_.clear();
-    return client_->Send("LOAD_DATA", id, Rest(arguments), &error_);
+    return client_->Send("LOAD_DATA", id, Rest(arguments));
   }
   if (name == "send" && arguments >> word >> id) {
-    error_.clear();
-    return client_->Send(word, id, Rest(arguments), &error_);
+    return client_->Send(word, id, Rest(arguments));
   }
-  if (name == "raw" && arguments >> id) {
-    client_->SendRaw(modp::b64_decode(Rest(arguments)), id);
-    return true;
+  if (name == "wait" && arguments >> word >> seconds) {
+    return Wait(word, seconds, Rest(arguments));
   }
   if (name == "ws") return TakeFromWebsocket(Rest(arguments));
-  if (name == "wait") return Wait(arguments);
 
   Events* const events = events_;
-  if (name == "ws-down") {
+  if (name == "raw" && arguments >> id) {
+    client_->SendRaw(modp::b64_decode(Rest(arguments)), id);
+  } else if (name == "ws-down") {
     client_->RunAside(
         [](ApplicationBridge* bridge) { bridge->WebsocketDisconnected(); });
   } else if (name == "start") {
@@ -87,41 +89,39 @@ bool Commands::Run(const std::string& name, std::istream& arguments) {
   } else if (name == "help") {
     events_->Print(kHelp);
   } else {
-    return false;
+    return "\"help\" lists the commands and what they want";
   }
-  return true;
+  return "";
 }
 
-bool Commands::Wait(std::istream& arguments) {
-  std::string event;
-  double seconds;
-  if (!(arguments >> event >> seconds)) return false;
-  if (event.find_first_not_of("0123456789") == std::string::npos) {
-    event = "answer " + event;
+std::string Commands::Wait(const std::string& event, double seconds,
+                           const std::string& part) {
+  const bool is_answer =
+      event.find_first_not_of("0123456789") == std::string::npos;
+  const std::string name = is_answer ? "answer " + event : event;
+  if (!events_->Wait(name, part, seconds)) {
+    const std::string missing = name + (part.empty() ? "" : " ") + part;
+    missing_ += "\n  " + missing;
+    events_->Print("missing " + missing);
   }
-  const std::string part = Rest(arguments);
-  if (!events_->Wait(event, part, seconds)) {
-    missing_ += "\n  " + event + " " + part;
-    events_->Print("missing " + event + " " + part);
-  }
-  return true;
+  return "";
 }
 
-bool Commands::TakeFromWebsocket(std::string text) {
-  const bool notify = text.starts_with("notify ");
-  if (notify) text = text.substr(7);
-  error_.clear();
-  const auto response =
-      messages_->FromText("proto.api.SyncerResponse", text, &error_);
-  if (!response) return false;
-  const std::string bytes = response->SerializePartialAsString();
+std::string Commands::TakeFromWebsocket(std::string response) {
+  const bool notify = response.starts_with("notify ");
+  if (notify) response = response.substr(7);
+  std::string error;
+  const auto message =
+      messages_->FromText("proto.api.SyncerResponse", response, &error);
+  if (!message) return error;
+  const std::string bytes = message->SerializePartialAsString();
   Events* const events = events_;
   client_->RunAside([=](ApplicationBridge* bridge) {
     if (!bridge->UpdateFromWebsocket(bytes, notify)) {
       events->Add("websocket-in", "refused");
     }
   });
-  return true;
+  return "";
 }
 
 }  // namespace host

@@ -25,15 +25,15 @@ class Commands {
   const std::string& missing() const { return missing_; }
 
  private:
-  // False when there is no such command, or when it is malformed.
-  bool Run(const std::string& name, std::istream& arguments);
-  bool Wait(std::istream& arguments);
-  bool TakeFromWebsocket(std::string text);
+  // Each answers what is wrong with the command, if anything.
+  std::string Run(const std::string& name, std::istream& arguments);
+  std::string Wait(const std::string& event, double seconds,
+                   const std::string& part);
+  std::string TakeFromWebsocket(std::string response);
 
   Client* const client_;
   Messages* const messages_;
   Events* const events_;
-  std::string error_;  // of the command that runs
   std::string missing_;
 };
 

@@ -8,6 +8,7 @@ namespace host {
 namespace {
 
 constexpr size_t kMaxEvents = 1000;
+constexpr char kClearLine[] = "\r\x1b[K";
 
 }  // namespace
 
@@ -27,14 +28,9 @@ bool Events::Wait(const std::string& name, const std::string& part,
                   double seconds) {
   std::unique_lock lock(mutex_);
   return changed_.wait_for(lock, std::chrono::duration<double>(seconds), [&] {
-    const auto found =
-        std::find_if(events_.begin(), events_.end(), [&](const Event& event) {
-          return event.name == name &&
-                 event.text.find(part) != std::string::npos;
-        });
-    if (found == events_.end()) return false;
-    events_.erase(found);
-    return true;
+    return std::any_of(events_.begin(), events_.end(), [&](const Event& event) {
+      return event.name == name && event.text.find(part) != std::string::npos;
+    });
   });
 }
 
@@ -46,11 +42,15 @@ void Events::Print(const std::string& line) {
 void Events::SetPrompt(const std::string& prompt) {
   std::lock_guard lock(mutex_);
   prompt_ = prompt;
-  std::cout << prompt_ << std::flush;
+}
+
+void Events::ShowPrompt() {
+  std::lock_guard lock(mutex_);
+  if (!prompt_.empty()) std::cout << kClearLine << prompt_ << std::flush;
 }
 
 void Events::PrintLocked(const std::string& line) {
-  if (!prompt_.empty()) std::cout << "\r\x1b[K";  // over the old prompt
+  if (!prompt_.empty()) std::cout << kClearLine;
   std::cout << line << '\n' << prompt_ << std::flush;
 }
 

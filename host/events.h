@@ -14,15 +14,17 @@ class Events {
  public:
   void Add(const std::string& name, const std::string& text);
 
-  // Waits for an event whose text holds `part`, from those before too. An event
-  // serves one wait only. False if the time was not enough.
+  // Waits for an event whose text holds `part`, unless there was one already.
+  // False if the time was not enough.
   bool Wait(const std::string& name, const std::string& part, double seconds);
 
   // Writes a line that is no event.
   void Print(const std::string& line);
 
-  // Has `prompt` stand below whatever is written from now on.
+  // Has `prompt` stand below whatever is written from now on. It wants to be
+  // shown again after a line of input.
   void SetPrompt(const std::string& prompt);
+  void ShowPrompt();
 
  private:
   struct Event {
@@ -34,7 +36,7 @@ class Events {
 
   std::mutex mutex_;  // guards the rest, and the output
   std::condition_variable changed_;
-  std::deque<Event> events_;  // the last ones that no wait has taken
+  std::deque<Event> events_;  // the last ones
   std::string prompt_;
 };
 

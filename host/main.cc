@@ -65,9 +65,9 @@ int Run(const host::Options& options,
   client.set_brief(play != nullptr);
   const auto status = client.Open(options);
   if (status != ApplicationBridge::InitStatus::OK) {
-    std::cerr << "The engine did not start; " << options.data
-              << "/wexa.log tells why\n";
-    return kNotStarted + static_cast<int>(status);
+    const int number = static_cast<int>(status);
+    std::cerr << "The engine did not start: InitStatus " << number << "\n";
+    return kNotStarted + number;
   }
   if (arguments.contains("--background")) {
     client.RunAside(

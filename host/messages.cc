@@ -57,7 +57,7 @@ std::string GetString(const Message& message, const char* name) {
 
 // What people know a record by: its own title, else one further in.
 std::string GetTitle(const Message& record) {
-  for (const char* name : {"title", "name", "text"}) {
+  for (const char* name : {"title", "effective_title", "name", "text"}) {
     const std::string title = GetString(record, name);
     if (!title.empty()) return title;
   }
@@ -78,7 +78,7 @@ void Summarize(const Message& message, std::vector<std::string>* parts,
     if (field->cpp_type() != FieldDescriptor::CPPTYPE_MESSAGE) continue;
     const std::vector<const Message*> messages = GetMessages(message, field);
     const auto* type = field->message_type();
-    if (type->full_name() == "syncer.ChangesData.TempId") {
+    if (field->name() == "temp_ids") {
       for (const Message* replaced : messages) {
         parts->push_back(GetString(*replaced, "temp_id") + " is now " +
                          GetString(*replaced, "real_id"));

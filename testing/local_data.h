@@ -93,10 +93,11 @@ class LocalData {
 
   // Opens the store and builds what is held in memory.
   void Open() {
-    db::Options options;
-    options.set_create_if_missing(true);
-    options.set_env(env_);
-    const leveldb::Status status = db::DB::Open(options, path(), &db);
+    options_.set_create_if_missing(true);
+    options_.set_max_open_files(20);
+    options_.set_bloom_filter_bits_per_key(10);
+    options_.set_env(env_);
+    const leveldb::Status status = db::DB::Open(options_, path(), &db);
     if (!status.ok()) LOG(ERROR) << status.ToString();
     CHECK(status.ok());
     checksum = std::make_unique<Checksum>(db.get());
@@ -162,6 +163,7 @@ class LocalData {
   std::unique_ptr<Storage> storage;
 
  private:
+  db::Options options_;  // the open store reads it
   leveldb::Env* env_;
   const uint64_t snapshot_storage_limit_;
   std::filesystem::path folder_;

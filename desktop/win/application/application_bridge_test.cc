@@ -42,7 +42,8 @@ TEST(ApplicationBridge, Opening) {
   host.bridge.Destroy();
 
   EXPECT_TRUE(ApplicationBridge::WipeDatabase(host.kUserId, host.folder()));
-  EXPECT_FALSE(fs::exists(store));
+  EXPECT_FALSE(fs::exists(store / "CURRENT"));
+  fs::remove_all(store);  // the repair leaves a folder there
   std::ofstream(store) << "a plain file";
   EXPECT_EQ(host.Initialize(), InitStatus::IO_ERROR);
   host.bridge.Destroy();
@@ -163,7 +164,7 @@ TEST(ApplicationBridge, TellsOfUnseenSignals) {
   DesktopHost host;
   EXPECT_FALSE(host.bridge.HasUnseenSignals());
   const Events events =
-      host.Receive("signals { id: 'sssAV000001' sequence: 1 unseen_usec: 5 }");
+      host.Receive("signals { id: 'sssAe000001' sequence: 1 unseen_usec: 5 }");
   EXPECT_TRUE(host.bridge.HasUnseenSignals());
   ASSERT_EQ(events.size(), 2u);
   EXPECT_TRUE(events[0].starts_with("Application.ToJsMessage("));
@@ -214,9 +215,14 @@ TEST(ApplicationBridge, AnswersTheHostsQuestions) {
 
 TEST(ApplicationBridge, ElementFrames) {
   DesktopHost host;
-  host.Receive("element_configs { id: 'eeeA6000001' sequence: 1 }");
+  host.Receive(R"(element_configs { id: 'eeeAj000001' sequence: 1 }
+      parcels { type: ELEMENT_RESOURCE_MANIFEST key: 'eeeAj000001'
+                version: '1' data: '\040\001' })");
+  // The manifest is of use once its files are here. It names none.
+  host.StartUpdating();
+  ASSERT_NE(host.events.WaitFor("Application.ToJsMessage("), "");
   const std::map<std::string, std::optional<std::string>> params = {
-      {"element_config_id", "eeeA6000001"},
+      {"element_config_id", "eeeAj000001"},
       {"dev_base_href", std::nullopt},
       {"elements_js_url", "https://w.example/e.js"},
       {"elements_module_loader_js_url", "https://w.example/m.js"},

@@ -247,6 +247,8 @@ TEST(NativeBridge, DoesNotTakeAnUnknownHandlerForAnother) {
 
   // Without any number it is the first of them.
   call->mutable_unknown_fields()->Clear();
+  star.set_starred(true);
+  call->set_request_binary(ToBytes(star));
   host.Send(message);
   EXPECT_TRUE(host.WaitForAnswer().has_call_handler());
 }

@@ -84,7 +84,7 @@ TEST(Requests, ChecksumsOfElementsAreThoseStored) {
           "    root_id: 'tttAA000001' " +
           kStored + "} }",
       Source::PARTIAL));
-  const auto asked = FromText<proto::api::SyncerResponse>(
+  const auto asked = Record<proto::api::SyncerResponse>(
       "root_ids_to_sync: 'tttAA000001' root_ids_to_sync: 'fffAO000001'"
       "load_object_states { id: 'tttAA000001' user_action_id: 'load'"
       "  user_action_sequence: 4"
@@ -159,7 +159,7 @@ TEST(Requests, SaveCarriesAgainWhatWasNotAnswered) {
   Changes changes(Changes::EDITOR);
   ASSERT_TRUE(database->storage()->UpdateFromEditor(
       "tttAA000001", "dddAB000001",
-      FromText<DocumentData>(
+      Record<DocumentData>(
           "sections { id: 'cccAC000001' alt_rtml: 'text' dirty: 14 }"
           "sections { id: 's:rrrAC000001;cccAC000001' alt_rtml: 'cell'"
           "  parents { ids: 'rrrAC000001' ids: 'cccAC000001' } dirty: 14 }"),

@@ -1,35 +1,14 @@
 #include <gtest/gtest.h>
-#include <sys/resource.h>
-
-#include <csignal>
 
 #include "syncer/core/clock.h"
 #include "syncer/core/database/test_database.h"
+#include "testing/full_disk.h"
 
 namespace syncer {
 namespace {
 
 constexpr char kThread[] =
     "threads { id: 'tttAA000001' sequence: 1 part_checksum: 5 } ";
-
-// While it exists no file of this process grows, as on a full disk.
-class FullDisk {
- public:
-  FullDisk() : handler_(signal(SIGXFSZ, SIG_IGN)) {
-    getrlimit(RLIMIT_FSIZE, &limit_);
-    rlimit none = limit_;
-    none.rlim_cur = 0;
-    setrlimit(RLIMIT_FSIZE, &none);
-  }
-  ~FullDisk() {
-    setrlimit(RLIMIT_FSIZE, &limit_);
-    signal(SIGXFSZ, handler_);
-  }
-
- private:
-  const sighandler_t handler_;
-  rlimit limit_;
-};
 
 TEST(Responses, CheckpointsComeFirstFromAnswersThatBringEverything) {
   SettableClock clock(1000);

@@ -97,7 +97,7 @@ TEST(SectionResolver, DisplayFieldsFollowFromTheNeighbours) {
   };
   for (const auto& test : cases) {
     SCOPED_TRACE(test.what);
-    auto payload = FromText<Payload>(test.sections);
+    auto payload = Record<Payload>(test.sections);
     Section* resolved = payload.mutable_sections(payload.sections_size() - 1);
     for (Section& section : *payload.mutable_sections()) {
       if (section.modified()) resolved = &section;
@@ -145,7 +145,7 @@ TEST(SectionResolver, ResolvesBothListsOfTheLastMessageOfAnAnnotation) {
   const std::string snippet =
       "snippet { sections { id: 'a' style: TEXT_H1_STYLE }"
       "  abbreviated_sections { id: 'a' style: TEXT_H2_STYLE } }";
-  auto message = FromText<Message>("annotation { " + snippet + " }");
+  auto message = Record<Message>("annotation { " + snippet + " }");
   ResolveMessageAnnotationSections(&message);
   EXPECT_FALSE(message.annotation().snippet().sections(0).has_font());
 

@@ -6,7 +6,8 @@
 #include "syncer/core/database/test_database.h"
 #include "syncer/core/index.h"
 #include "syncer/core/preferences.h"
-#include "testing/local_data.h"
+#include "syncer/core/types/type.h"
+#include "testing/full_disk.h"
 #include "testing/log_lines.h"
 
 namespace syncer {
@@ -79,6 +80,18 @@ TEST(Start, DoesEachUpgradeOnce) {
   EXPECT_EQ(LinesThatBegin(log, "Downloading").size(), 0u);
   EXPECT_TRUE(database->storage()->thumbnail_parcels_enabled());
   EXPECT_EQ(database.Read(""), stored);
+}
+
+TEST(Start, DoesAFailedUpgradeAgain) {
+  TestDatabase database;
+  {
+    const FullDisk full_disk;
+    EXPECT_FALSE(Start(database));
+  }
+  database.Open();
+  EXPECT_EQ(database.Read("").size(), 0u);
+  EXPECT_TRUE(Start(database));
+  EXPECT_EQ(database.Read("").size(), 21u);
 }
 
 // What an older engine left behind.

@@ -1,8 +1,6 @@
 #ifndef SYNCER_CORE_DATABASE_TEST_DATABASE_H_
 #define SYNCER_CORE_DATABASE_TEST_DATABASE_H_
 
-#include <google/protobuf/text_format.h>
-
 #include <cstdlib>
 #include <filesystem>
 #include <map>
@@ -15,15 +13,9 @@
 #include "syncer/core/database/database.h"
 #include "syncer/core/db.h"
 #include "syncer/core/log.h"
+#include "testing/record.h"
 
 namespace syncer {
-
-template <typename T>
-T FromText(const std::string& text) {
-  T message;
-  CHECK(google::protobuf::TextFormat::ParseFromString(text, &message));
-  return message;
-}
 
 // A folder that goes with the object.
 class TemporaryFolder {
@@ -71,14 +63,14 @@ class TestDatabase {
   bool Apply(const std::string& response, Source_Type source) {
     Changes changes(Changes::SERVER);
     return database_->ApplySyncerResponse(
-        FromText<proto::api::SyncerResponse>(response), &changes, source);
+        Record<proto::api::SyncerResponse>(response), &changes, source);
   }
 
   // Writes a record in text form, as an edit made here does.
   template <typename T>
   void Write(const std::string& record) {
     Changes changes(Changes::EDITOR);
-    T message = FromText<T>(record);
+    T message = Record<T>(record);
     CHECK(database_->storage()->Write(&message, &changes));
   }
 

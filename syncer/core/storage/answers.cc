@@ -1,13 +1,11 @@
-// Merging the server's answer to the edits that were sent. What becomes of one
-// record:
+// Merging the server's answer to the edits that were sent. What is stored of a
+// record afterwards:
 //
-//   answered, not edited since       the server's copy
-//   answered, edited meanwhile       the server's copy with the newer edits,
-//                                    which are sent next
-//   answered with less than is here  as it is
-//   left out                         settled as it is; deleted when it has no
-//   id
-//                                    of the server
+//   answered                       the server's copy
+//   answered, edited meanwhile     the same with the newer edits, to be sent
+//   answered with an older copy    what was stored
+//   left out                       what was stored, counted as saved
+//   left out and made here         the same, deleted
 //
 // Each is written by itself, so that a failure leaves the others as they are.
 
@@ -182,40 +180,36 @@ bool Storage::AnswerMerge::MergeRecord(const std::string& id, const Type& type,
     return true;
   }
 
-  std::unique_ptr<Message> local(answer.New());
-  std::unique_ptr<Message> made_here(answer.New());
-  const bool found = storage_->Read(id, local.get(), /*follow=*/false);
-  const bool is_renamed = IsTypedTempId(temp_id) &&
-                          ID::Type(temp_id) == type.type() && temp_id != id &&
-                          storage_->Read(temp_id, made_here.get(), false);
+  const bool may_be_renamed = IsTypedTempId(temp_id) &&
+                              ID::Type(temp_id) == type.type() && temp_id != id;
+  const auto made_here =
+      may_be_renamed ? storage_->ReadStored(temp_id) : nullptr;
+  const auto local = storage_->ReadStored(id);
+  if (local && !made_here) {
+    const bool is_settled = sent_ids_.contains(id) && !HasEdits(type, *local);
+    if (is_settled) {
+      LOG(WARN) << "ID " << id
+                << " was sent in a save-payloads but is now neither dirty nor "
+                   "pending";
+    }
+    const bool tells_more = TellsMore(type, answer, *local);
+    if (is_settled && tells_more) {
+      LOG(WARN) << "ID " << id << " will be saved with data "
+                << answer.GetTypeName() << " of " << answer.ByteSizeLong()
+                << " bytes";
+    } else if (is_settled) {
+      LOG(WARN) << "ID " << id << " will not be saved";
+    }
+    if (!tells_more) return true;
+  }
 
-  const bool is_settled =
-      found && !is_renamed && sent_ids_.contains(id) && !HasEdits(type, *local);
-  if (is_settled) {
-    LOG(WARN) << "ID " << id
-              << " was sent in a save-payloads but is now neither dirty nor "
-                 "pending";
-  }
-  if (found && !is_renamed && !TellsMore(type, answer, *local)) {
-    if (is_settled) LOG(WARN) << "ID " << id << " will not be saved";
-    return true;
-  }
-
-  if (found) write_.OverwriteExisting(type, answer, *local);
-  if (is_renamed) {
-    ReplaceTempId(type, answer, *made_here);
-    local = std::move(made_here);
-  }
+  if (local) write_.OverwriteExisting(type, answer, *local);
+  if (made_here) ReplaceTempId(type, answer, *made_here);
   const auto merged =
-      Merge(type, answer, found || is_renamed ? local.get() : nullptr);
+      Merge(type, answer, (made_here ? made_here : local).get());
   write_.WriteObject(type, *merged, Source::SAVE_PAYLOADS);
-  if (is_settled) {
-    LOG(WARN) << "ID " << id << " will be saved with data "
-              << merged->GetTypeName() << " of " << merged->ByteSizeLong()
-              << " bytes";
-  }
   if (!write_.Commit()) return false;
-  if (is_renamed) storage_->local_indexes_->SetTempId(temp_id, id);
+  if (made_here) storage_->local_indexes_->SetTempId(temp_id, id);
   return true;
 }
 
@@ -341,10 +335,9 @@ bool Storage::AnswerMerge::MoveChunks(const std::string& temp_thread_id,
 
 bool Storage::AnswerMerge::RevertRecord(const std::string& id,
                                         const Type& type) {
-  const auto local = type.New();
-  if (answered_ids_.contains(id) || !storage_->Read(id, local.get(), false)) {
-    return true;
-  }
+  const auto local =
+      answered_ids_.contains(id) ? nullptr : storage_->ReadStored(id);
+  if (!local) return true;
   Revert(id, local.get());
   write_.WriteObject(type, *local, Source::SAVE_PAYLOADS);
   return write_.Commit();

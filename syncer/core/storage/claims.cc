@@ -96,8 +96,8 @@ bool Storage::ClaimRecords(Payload* payload, leveldb::WriteBatch* batch) {
   ForEachDirtyKey([&](const leveldb::Slice& dirty_id) {
     const std::string id = dirty_id.ToString();
     const Type& type = Type::Get(id);
-    const auto record = type.New();
-    if (!record || !Read(id, record.get(), /*follow=*/false)) {
+    const auto record = ReadStored(id);
+    if (!record) {
       LOG(ERROR) << "ERROR Dirty ID " << id << " no longer in database";
       batch->Delete(DirtyKey(id));
       return true;
@@ -163,9 +163,8 @@ bool Storage::UnclaimDirtyObjects() {
   const Lock lock(&mutex_);
   leveldb::WriteBatch batch;
   ForEachDirtyKey([&](const leveldb::Slice& id) {
-    const auto record = Type::Get(id).New();
-    if (record && Read(id, record.get(), /*follow=*/false) &&
-        MovePendingToDirty(record.get())) {
+    const auto record = ReadStored(id);
+    if (record && MovePendingToDirty(record.get())) {
       batch.Put(ObjectKey(id), ToBytes(*record));
     }
     return true;

@@ -67,11 +67,8 @@ void Storage::ForEachDirtyChunkKey(
 std::set<std::string> Storage::DirtyRootIds() const {
   std::set<std::string> root_ids;
   ForEachDirtyKey([&](const leveldb::Slice& id) {
-    const Type& type = Type::Get(id);
-    const auto record = type.New();
-    if (record && !ID::IsTempId(id) && Read(id, record.get(), false)) {
-      root_ids.insert(type.root_id(*record));
-    }
+    const auto record = ID::IsTempId(id) ? nullptr : ReadStored(id);
+    if (record) root_ids.insert(Type::Get(id).root_id(*record));
     return true;
   });
   ForEachDirtyChunkKey(
@@ -103,8 +100,8 @@ std::vector<std::string> Storage::WriteState::DirtyRecordsNaming(
   if (!naming_) {
     naming_.emplace();
     storage_->ForEachDirtyKey([this](const leveldb::Slice& id) {
-      const auto record = IsMadeHere(id) ? Type::Get(id).New() : nullptr;
-      if (record && storage_->Read(id, record.get(), false)) {
+      const auto record = IsMadeHere(id) ? storage_->ReadStored(id) : nullptr;
+      if (record) {
         ForEachReference(*record, [&](const std::string& named_id) {
           if (ID::IsTempId(named_id) && named_id != id) {
             (*naming_)[named_id].insert(id.ToString());
@@ -126,8 +123,8 @@ void Storage::ReplaceIdInDirtyObjects(leveldb::WriteBatch* batch,
                                       const std::vector<std::string>& fields) {
   for (const std::string& id : DirtyRecordsNaming(old_id)) {
     if (!types.contains(ID::Type(id))) continue;
-    const auto record = Type::Get(id).New();
-    if (!Read(id, record.get(), false)) continue;
+    const auto record = ReadStored(id);
+    if (!record) continue;
     const auto* reflection = record->GetReflection();
     bool changed = false;
     for (const std::string& name : fields) {

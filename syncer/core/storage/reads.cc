@@ -70,6 +70,20 @@ bool Storage::Read(const Slice& id, Message* record, bool follow) const {
   return true;
 }
 
+std::unique_ptr<google::protobuf::Message> Storage::ReadStored(
+    const Slice& id) const {
+  const proto::id::Type id_type = ID::Type(id);
+  const Type& type = Type::Get(id_type);
+  std::string value;
+  if (!HasObjectKey(id_type) || type.prototype() == nullptr ||
+      !db_->Get(ObjectKey(id_type, id), &value).ok()) {
+    return nullptr;
+  }
+  auto record = type.New();
+  ParseValue(value, record.get());
+  return type.id(*record) == id.ToString() ? std::move(record) : nullptr;
+}
+
 void Storage::ReadType(
     proto::id::Type type,
     const std::function<void(const Slice& id, const Message& record)>& callback)

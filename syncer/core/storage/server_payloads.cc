@@ -101,28 +101,24 @@ bool Storage::ApplyRecords(const Payload& payload, Changes* changes,
 bool Storage::ApplyPayloadObject(const Type& type, const Message& record,
                                  Source_Type source, WriteState* write) {
   const std::string id = type.id(record);
-  const std::unique_ptr<Message> stored(record.New());
-  const bool is_stored = Read(id, stored.get(), /*follow=*/false);
-  if (is_stored && MustKeep(type, *stored, record)) {
+  const auto stored = ReadStored(id);
+  if (stored && MustKeep(type, *stored, record)) {
     if (ForcesSafeToOpen(record) && !ID::IsTempId(id)) {
       checksum_->MarkRootIdSafeToOpen(id);
     }
     return true;
   }
-  if (!is_stored) {
+  const std::string temp_id = type.temp_id(record);
+  if (!stored && ID::IsTempId(temp_id) && ID::Type(temp_id) == type.type()) {
     // A record made here waits for the answer to its edits, which names it.
-    const std::string temp_id = type.temp_id(record);
-    if (ID::IsTempId(temp_id) && ID::Type(temp_id) == type.type() &&
-        Read(temp_id, stored.get(), /*follow=*/false) &&
-        HasEdits(type, *stored)) {
-      return true;
-    }
+    const auto made_here = ReadStored(temp_id);
+    if (made_here && HasEdits(type, *made_here)) return true;
   }
   if (!IsComplete(type, record)) {
     LOG(ERROR) << "The server sent " << id << " without a sequence or a root";
     return true;
   }
-  if (is_stored) write->OverwriteExisting(type, record, *stored);
+  if (stored) write->OverwriteExisting(type, record, *stored);
   write->WriteObject(type, record, source);
   return write->Commit();
 }
