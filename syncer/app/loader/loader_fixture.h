@@ -25,10 +25,11 @@ inline Texts Ids(const std::string& kind, int first, int last) {
   return ids;
 }
 
-// The id of the signed-in user's view of a Tavrel record, in a thread if one is
-// given. The record's own id has 15 characters, and so has the organization's.
+// The ids of Tavrel records and their organizations have 15 characters.
 constexpr char kOrganization[] = "ooooooooooooooo";
 inline std::string RecordId(int number) { return Id("rrrr", number) + "rrrr"; }
+
+// The signed-in user's view of a record, in a thread if one is given.
 inline std::string ViewId(int number, const std::string& thread_id = "") {
   return std::string("tr-v:") + kOrganization + "/" + RecordId(number) +
          "/uuuAE000001" + (thread_id.empty() ? "" : "/" + thread_id);
