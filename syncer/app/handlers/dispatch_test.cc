@@ -1,3 +1,5 @@
+#include <gtest/gtest.h>
+
 #include "handlers_enum.pb.h"
 #include "syncer/core/types/type.h"
 #include "testing/engine.h"
