@@ -1,7 +1,6 @@
 #ifndef TESTING_ENGINE_H_
 #define TESTING_ENGINE_H_
 
-#include <google/protobuf/text_format.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -22,17 +21,10 @@
 #include "syncer/core/changes.h"
 #include "syncer/core/database/database.h"
 #include "syncer/core/log.h"
+#include "testing/record.h"
 #include "testing/scripted_api.h"
 
 namespace syncer {
-
-// A record written as text: Record<Thread>("id: 'tttAA000001' title: 'a'").
-template <typename T>
-T Record(const std::string& text) {
-  T record;
-  CHECK(google::protobuf::TextFormat::ParseFromString(text, &record));
-  return record;
-}
 
 // A whole engine on a temporary store, with a server that the test plays. It is
 // idle until application->StartUpdating.

@@ -11,6 +11,7 @@
 #include "testing/full_disk.h"
 #include "testing/log_lines.h"
 #include "testing/observed_loop.h"
+#include "testing/record.h"
 #include "testing/recording_delegate.h"
 #include "testing/scripted_api.h"
 
@@ -49,7 +50,7 @@ class ApplicationTest : public testing::Test {
   ApplicationTest() {
     const auto respond = [](std::string response) {
       return [response](const auto&, SyncerResponse* out) {
-        *out = FromText<SyncerResponse>(response);
+        *out = Record<SyncerResponse>(response);
         return true;
       };
     };
@@ -91,7 +92,7 @@ class ApplicationTest : public testing::Test {
   }
 
   bool Apply(const std::string& response, Source_Type source) {
-    return application_->UpdateFromNetwork(FromText<SyncerResponse>(response),
+    return application_->UpdateFromNetwork(Record<SyncerResponse>(response),
                                            source);
   }
 
@@ -356,7 +357,7 @@ TEST_F(ApplicationTest, MarksTheRootOfALoadedObject) {
   const auto load = [this](const std::string& id, const std::string& response) {
     Changes changes(Changes::SERVER);
     EXPECT_TRUE(application_->UpdateFromNetwork(
-        FromText<SyncerResponse>(response), Source::LOAD_OBJECT, id, &changes));
+        Record<SyncerResponse>(response), Source::LOAD_OBJECT, id, &changes));
   };
   load("tttAA000001", "");
   load("fffAO000001", "");

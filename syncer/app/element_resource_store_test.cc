@@ -11,6 +11,7 @@
 #include "syncer/core/bytes.h"
 #include "syncer/core/database/test_database.h"
 #include "testing/log_lines.h"
+#include "testing/record.h"
 
 namespace syncer {
 namespace {
@@ -27,7 +28,7 @@ class ElementResourceStoreTest : public testing::Test {
     parcel.set_type(Parcel::ELEMENT_RESOURCE_MANIFEST);
     parcel.set_key(element_config_id);
     parcel.set_version("1");
-    parcel.set_data(ToBytes(FromText<ElementResourceManifest>(text)));
+    parcel.set_data(ToBytes(Record<ElementResourceManifest>(text)));
     return parcel;
   }
 

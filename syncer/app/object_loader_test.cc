@@ -12,6 +12,7 @@
 #include "syncer/core/database/test_database.h"
 #include "testing/full_disk.h"
 #include "testing/metric_lines.h"
+#include "testing/record.h"
 #include "testing/recording_delegate.h"
 #include "testing/scripted_api.h"
 
@@ -33,7 +34,7 @@ class ObjectLoaderTest : public testing::Test {
                                const proto::api::ObjectRequest&,
                                proto::api::ObjectResponse* response) mutable {
       const std::string& answer = answers.at(next++);
-      *response = FromText<proto::api::ObjectResponse>(answer);
+      *response = Record<proto::api::ObjectResponse>(answer);
       return !answer.empty();
     };
   }
@@ -79,7 +80,7 @@ TEST_F(ObjectLoaderTest, ALoadOfAThreadTakesSeveralExchanges) {
                              proto::api::ObjectResponse* response) {
     const bool first = !request.has_user_action_sequence();
     if (!first) first_stored.wait();
-    *response = FromText<proto::api::ObjectResponse>(answers[first ? 0 : 1]);
+    *response = Record<proto::api::ObjectResponse>(answers[first ? 0 : 1]);
     clock_.Advance(1);
     return true;
   };
@@ -205,7 +206,7 @@ TEST_F(ObjectLoaderTest, WhatComesAfterAStopIsNotStored) {
   api_.on().LoadObject = [&](const proto::api::ObjectRequest&,
                              proto::api::ObjectResponse* response) {
     stopped.wait();
-    *response = FromText<proto::api::ObjectResponse>(
+    *response = Record<proto::api::ObjectResponse>(
         "syncer_response { payloads {"
         "  threads { id: 'tttAA000001' sequence: 1 } } }");
     return true;

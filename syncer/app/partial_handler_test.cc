@@ -12,6 +12,7 @@
 #include "testing/full_disk.h"
 #include "testing/log_lines.h"
 #include "testing/metric_lines.h"
+#include "testing/record.h"
 #include "testing/recording_delegate.h"
 #include "testing/scripted_api.h"
 
@@ -97,7 +98,7 @@ TEST_F(PartialHandlerTest, FailuresAreNoFirstPage) {
       },
       [&](auto* response) {
         *response->mutable_payloads() =
-            FromText<Payload>("threads { id: 'tttAA000001' sequence: 1 }");
+            Record<Payload>("threads { id: 'tttAA000001' sequence: 1 }");
         full_disk = std::make_unique<FullDisk>();
         return true;
       }};

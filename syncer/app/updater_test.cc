@@ -12,6 +12,7 @@
 #include "testing/metric_lines.h"
 #include "testing/no_threads.h"
 #include "testing/observed_loop.h"
+#include "testing/record.h"
 #include "testing/recording_delegate.h"
 #include "testing/scripted_api.h"
 
@@ -43,7 +44,7 @@ class UpdaterTest : public testing::Test {
 
 TEST_F(UpdaterTest, FetchesPageAfterPage) {
   api_.on().ZeroUpdate = [](const UpdateRequest&, SyncerResponse* response) {
-    *response = FromText<SyncerResponse>(
+    *response = Record<SyncerResponse>(
         "more_data: true payloads { update_checkpoint_usec: 5 }");
     return true;
   };
@@ -51,7 +52,7 @@ TEST_F(UpdaterTest, FetchesPageAfterPage) {
                         SyncerResponse* response) {
     EXPECT_GE(request.checkpoint_usec(), 5);
     if (request.checkpoint_usec() == 5) {
-      *response = FromText<SyncerResponse>(
+      *response = Record<SyncerResponse>(
           "more_data: true payloads { update_checkpoint_usec: 6 }");
     }
     return true;
@@ -65,7 +66,7 @@ TEST_F(UpdaterTest, FetchesPageAfterPage) {
   api_.on().Update = [&](const UpdateRequest&, SyncerResponse* response) {
     if (!full_disk) {
       full_disk.emplace();
-      *response = FromText<SyncerResponse>(
+      *response = Record<SyncerResponse>(
           "more_data: true payloads { users { id: 'uuuAE000002' sequence: 1 } "
           "}");
     } else {

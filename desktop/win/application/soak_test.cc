@@ -16,6 +16,7 @@
 #include "syncer/core/id.h"
 #include "syncer/core/storage/edit.h"
 #include "testing/observed_loop.h"
+#include "testing/record.h"
 #include "testing/recording_delegate.h"
 #include "testing/sample_server.h"
 
@@ -89,8 +90,7 @@ class TroubledServer {
     const Fate fate = NextFate();
     if (fate == REFUSED) return {.status = 503};
     if (fate == ERROR_ONLY) {
-      return {.body =
-                  ToBytes(FromText<proto::api::SyncerResponse>("error {}"))};
+      return {.body = ToBytes(Record<proto::api::SyncerResponse>("error {}"))};
     }
     const Reply reply = http_.DefaultReply(request);
     proto::api::SavePayloadsRequest sent;

@@ -4,6 +4,7 @@
 
 #include "syncer/core/database/test_database.h"
 #include "testing/observed_loop.h"
+#include "testing/record.h"
 #include "testing/recording_delegate.h"
 #include "testing/scripted_api.h"
 
@@ -64,7 +65,7 @@ class ChecksumLoopTest : public testing::Test {
               Response* response) {
     const std::string answer = answers_.at(requests_.size());
     requests_.push_back(name + request.ShortDebugString());
-    *response = FromText<Response>(answer);
+    *response = Record<Response>(answer);
     return !answer.empty();
   }
 };

@@ -15,6 +15,7 @@
 #include "testing/full_disk.h"
 #include "testing/log_lines.h"
 #include "testing/observed_loop.h"
+#include "testing/record.h"
 #include "testing/recording_delegate.h"
 #include "testing/scripted_api.h"
 
@@ -30,7 +31,7 @@ class PendingParcelsLoopTest : public testing::Test {
     parcel->set_type(Parcel::ELEMENT_RESOURCE_MANIFEST);
     parcel->set_key("E");
     parcel->set_version("1");
-    parcel->set_data(ToBytes(FromText<ElementResourceManifest>(manifest)));
+    parcel->set_data(ToBytes(Record<ElementResourceManifest>(manifest)));
     Changes changes(Changes::SERVER);
     ASSERT_TRUE(
         database_->storage()->ApplyPayload(payload, &changes, Source::PARTIAL));

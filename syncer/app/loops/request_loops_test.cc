@@ -11,6 +11,7 @@
 #include "syncer/core/database/test_database.h"
 #include "testing/full_disk.h"
 #include "testing/observed_loop.h"
+#include "testing/record.h"
 #include "testing/recording_delegate.h"
 #include "testing/scripted_api.h"
 
@@ -25,7 +26,7 @@ class RequestLoopsTest : public testing::Test {
   template <typename Request>
   void Script(std::function<bool(const Request&, Response*)>* operation) {
     *operation = [this](const Request&, Response* response) {
-      if (answer_) *response = FromText<Response>(*answer_);
+      if (answer_) *response = Record<Response>(*answer_);
       return answer_.has_value();
     };
   }

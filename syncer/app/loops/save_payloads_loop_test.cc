@@ -10,6 +10,7 @@
 #include "testing/full_disk.h"
 #include "testing/metric_lines.h"
 #include "testing/observed_loop.h"
+#include "testing/record.h"
 #include "testing/recording_delegate.h"
 #include "testing/save_echo.h"
 #include "testing/scripted_api.h"
@@ -52,7 +53,7 @@ class SavePayloadsLoopTest : public testing::Test {
       requests_.push_back(request);
       *status_code = status_code_;
       echo_.Answer(request, response);
-      if (answer_) *response = FromText<Response>(*answer_);
+      if (answer_) *response = Record<Response>(*answer_);
       during_call_();
       return status_code_ == 200;
     };
@@ -70,7 +71,7 @@ class SavePayloadsLoopTest : public testing::Test {
     Changes changes(Changes::EDITOR);
     ASSERT_TRUE(database_->storage()->UpdateFromEditor(
         "tttAA000001", "dddAB000001",
-        FromText<DocumentData>(
+        Record<DocumentData>(
             "sections { id: 's:rrrAC000001;cccAC000001' alt_rtml: 'cell'"
             "  parents { ids: 'rrrAC000001' ids: 'cccAC000001' } dirty: 14 }"),
         &changes, [] { return Lines(); }, proto::rollouts::RolloutState()));

@@ -152,7 +152,11 @@ TEST_F(AnswersTest, RecordsUnderForeignIdsFailTheAnswerAndStayClaimed) {
   const Payload sent = Claim();
   EXPECT_FALSE(Answer(sent,
                       "messages { id: 'uuuAE000002' temp_id: 'temp:D1' } "
-                      "messages { id: 'temp:D2' temp_id: 'temp:D2' }"));
+                      "messages { id: 'temp:D2' temp_id: 'temp:D2' } "
+                      "messages { id: 'mmmAD000001' text: 'b' }"));
+  // What came without a sequence is kept, but not counted.
+  EXPECT_EQ(storage()->Read<Message>("mmmAD000001")->text(), "b");
+  EXPECT_EQ(data_.Keys("checksum/"), Texts());
   EXPECT_EQ(storage()->Read<Message>("temp:D1")->pending_size(), 1);
   EXPECT_EQ(data_.Keys("object/E/"), Texts());
   EXPECT_TRUE(storage()->UnclaimDirtyObjects());

@@ -249,14 +249,10 @@ void EditedDocument::LoadParents(const Section* section) {
 
 // A deleted highlight stays in its document.
 bool EditedDocument::IsListed(const Section& section) const {
-  using proto::section::Section_Class;
-  using proto::section::Section_Type;
   return section.document_id() == document_id_ &&
          (!section.deleted() ||
-          (section.section_class() ==
-               Section_Class::Section_Class_CONTROL_CLASS &&
-           section.type() ==
-               Section_Type::Section_Type_CONTROL_HIGHLIGHT_TYPE));
+          (section.section_class() == proto::section::Section::CONTROL_CLASS &&
+           section.type() == proto::section::Section::CONTROL_HIGHLIGHT_TYPE));
 }
 
 }  // namespace
@@ -277,7 +273,9 @@ bool Storage::UpdateFromEditor(
     }
     return id;
   };
-  EditedDocument document(this, current_id(thread_id), current_id(document_id));
+  const std::string current_thread_id = current_id(thread_id);
+  const std::string current_document_id = current_id(document_id);
+  EditedDocument document(this, current_thread_id, current_document_id);
   std::map<std::string, CellRow> rows;
   for (const Section& edit : data.sections()) {
     if (ID::Type(edit.id()) != proto::id::CELL_SECTION) {
@@ -299,8 +297,8 @@ bool Storage::UpdateFromEditor(
 
   std::vector<CellChunk> chunks;
   for (auto& [row_id, row] : rows) {
-    row.thread_id = current_id(thread_id);
-    row.document_id = current_id(document_id);
+    row.thread_id = current_thread_id;
+    row.document_id = current_document_id;
     row.row_id = row_id;
     auto chunk = UpdateCellChunk(
         *this, row, former_ids,

@@ -81,7 +81,7 @@ std::unique_ptr<google::protobuf::Message> Storage::ReadStored(
   }
   auto record = type.New();
   ParseValue(value, record.get());
-  return record;
+  return type.id(*record) == id.ToString() ? std::move(record) : nullptr;
 }
 
 void Storage::ReadType(

@@ -106,6 +106,19 @@ TEST_F(ServerPayloadsTest, MalformedRecordsAreLeftOut) {
   EXPECT_EQ(log_.errors().size(), 10u);
 }
 
+TEST_F(ServerPayloadsTest, DamagedRecordsAreReplaced) {
+  data_.db->Put("object/A/tttAA000001", "\xff");
+  data_.db->Put("object/D/temp:D1", "\xff");
+  data_.db->Put("dirty/temp:D1", "");
+  EXPECT_TRUE(Apply(
+      "threads { id: 'tttAA000001' root_id: 'tttAA000001' sequence: 1 }"));
+  EXPECT_TRUE(storage()->Read<Thread>("tttAA000001"));
+  EXPECT_TRUE(Answer(Claim(),
+                     "messages { id: 'mmmAD000001' root_id: 'tttAA000001' "
+                     "sequence: 1 temp_id: 'temp:D1' }"));
+  EXPECT_TRUE(storage()->Read<Message>("mmmAD000001"));
+}
+
 TEST_F(ServerPayloadsTest, AFailureEndsTheApplyAndKeepsWhatWasWritten) {
   env_.fails = [](const leveldb::Slice& data) {
     return data.ToString().find("tttAA000002") != std::string::npos;

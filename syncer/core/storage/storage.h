@@ -23,9 +23,9 @@
 // An object made here has a temporary id until the server names it. Read
 // follows the old id to the record for as long as anybody asks for it.
 //
-// Any thread may call. Reads take no lock: each sees a write wholly or not at
-// all. Writes hold the storage lock from their first read to the last of their
-// batches.
+// Any thread may call. Reads take no lock, but for those of fragments: each
+// sees a write wholly or not at all. Writes hold the storage lock from their
+// first read to the last of their batches.
 
 #ifndef SYNCER_CORE_STORAGE_STORAGE_H_
 #define SYNCER_CORE_STORAGE_STORAGE_H_
@@ -305,7 +305,8 @@ class Storage {
   void DereferenceParcel(Parcel_Type type, const std::string& key);
 
  private:
-  // The record stored under just this id, or null.
+  // The record stored under just this id, or null. So for one that is damaged
+  // and says another id or none.
   std::unique_ptr<Message> ReadStored(const leveldb::Slice& id) const;
 
   // Every write to the store ends here.

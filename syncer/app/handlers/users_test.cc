@@ -1,0 +1,145 @@
+#include <set>
+#include <thread>
+
+#include "syncer/app/handlers/folder_fixture.h"
+#include "testing/handler_text.h"
+
+namespace syncer {
+namespace {
+
+using namespace proto::handlers;  // the requests and responses
+
+class UsersTest : public FolderTest {
+ protected:
+  // What the user record has after a call, and what of it is to be sent.
+  std::string Update(const std::string& stored, const std::string& request) {
+    engine_.Store(Record<User>("id: 'uuuAE000001' " + stored));
+    EXPECT_TRUE(engine_.Call(&Handlers::UpdateUser,
+                             HandlerMessage<UpdateUser_Request>(request)));
+    std::string text = Written().at(0);
+    const std::string head = "users id: 'uuuAE000001' sequence: 1";
+    EXPECT_TRUE(text.starts_with(head)) << text;
+    return text.substr(std::min(text.size(), head.size() + 1));
+  }
+};
+
+TEST_F(UsersTest, Updates) {
+  const struct {
+    const char* stored;
+    const char* request;
+    const char* written;
+  } cases[] = {
+      {"name: 'a'", "", "name: 'a'"},
+      // An equal value counts as changed.
+      {"country: 'DE'", "country: 'DE'", "dirty: 76 country: 'DE'"},
+      // What was picked last stands last, without a limit or a merge of its own
+      // repetitions.
+      {"recently_picked_colors { color: 'a' } "
+       "recently_picked_colors { color: 'b' }",
+       "recently_picked_colors { color: 'a' } "
+       "recently_picked_colors { color: 'c' } "
+       "recently_picked_colors { color: 'c' }",
+       "dirty: 84 recently_picked_colors { color: 'b' } "
+       "recently_picked_colors { color: 'a' } "
+       "recently_picked_colors { color: 'c' } "
+       "recently_picked_colors { color: 'c' }"},
+      {"recently_picked_images { original { hash: 'a' } }",
+       "recently_picked_images { original { hash: 'a' } deleted: true }",
+       "dirty: 98 recently_picked_images { original { hash: 'a' } "
+       "deleted: true }"},
+      // Milestones that this version does not know do no harm.
+      {"", "usage_milestones: 'no_such' usage_milestones: 'created_folder'",
+       "dirty: 24 usage_milestones { created_folder: true }"},
+      {"",
+       "scoped_search_nux_seen_locations: 1 "
+       "scoped_search_nux_seen_locations: 2",
+       "dirty: 96 feature_usage { dirty: 2 "
+       "scoped_search_nux_seen_locations: 1 "
+       "scoped_search_nux_seen_locations: 2 }"},
+      // The editor may not set all of the notification settings.
+      {"notification_settings { zelko_enabled: true }",
+       "notification_settings { show_in_inbox: false zelko_enabled: false }",
+       "notification_settings { zelko_enabled: false } dirty: 39"},
+      // Addresses only change when the user has them, and otherwise.
+      {"emails { address: 'a' send_notifications: true }",
+       "email { address: 'a' send_notifications: true } "
+       "remove_unverified_email { address: 'b' }",
+       "emails { address: 'a' send_notifications: true }"},
+      {"emails { address: 'a' send_notifications: true } "
+       "unverified_emails { address: 'b' } unverified_emails { address: 'c' }",
+       "email { address: 'a' send_notifications: false } "
+       "remove_unverified_email { address: 'b' }",
+       "emails { address: 'a' send_notifications: false } "
+       "unverified_emails { address: 'c' } dirty: 23 dirty: 40"},
+      {"personal_task_thread_ids: 'a'", "personal_task_thread_ids: ''",
+       "dirty: 90"},
+      {"tavrel_integration_data { organization_id: 'a' is_default: true } "
+       "tavrel_integration_data { organization_id: 'b' }",
+       "default_tavrel_organization_id: 'b'",
+       "dirty: 113 "
+       "tavrel_integration_data { organization_id: 'a' is_default: false } "
+       "tavrel_integration_data { organization_id: 'b' is_default: true }"},
+      // An empty value deletes its key; the others keep theirs.
+      {"element_preferences { element_config_id: 'e' last_updated_usec: 3 "
+       "prefs { key: 'a' value: '1' } prefs { key: 'b' value: '1' } "
+       "prefs { key: 'c' value: '1' } }",
+       "element_preferences { element_config_id: 'e' "
+       "prefs { key: 'c' value: '2' } prefs { key: 'a' value: '' } }",
+       "dirty: 74 "
+       "element_preferences { element_config_id: 'e' last_updated_usec: 3 "
+       "prefs { key: 'c' value: '2' } prefs { key: 'b' value: '1' } } "
+       "dirty_element_preferences { element_config_id: 'e' "
+       "keys: 'c' keys: 'a' }"},
+  };
+  for (const auto& c : cases) {
+    // The same order of fields on both sides.
+    User expected = Record<User>(c.written);
+    EXPECT_EQ(Record<User>(Update(c.stored, c.request)).ShortDebugString(),
+              expected.ShortDebugString())
+        << c.request;
+  }
+}
+
+TEST_F(UsersTest, TheSmallUpdateMergesTheTemplateProgress) {
+  engine_.Store(Record<User>(
+      "id: 'uuuAE000001' template_adoption { seen_nux_flow: true }"));
+  EXPECT_TRUE(engine_.Call(
+      &Handlers::UpdateUserLimited,
+      HandlerMessage<UpdateUserLimited_Request>("read_signals_usec: 7 "
+                                                "template_adoption {}")));
+  const auto user = engine_.Read<User>("uuuAE000001");
+  EXPECT_EQ(user->read_signals_usec(), 7);
+  EXPECT_TRUE(user->template_adoption().seen_nux_flow());
+  EXPECT_EQ(std::vector<int>(user->dirty().begin(), user->dirty().end()),
+            (std::vector<int>{106, 123}));
+}
+
+// Calls run at the same time, and none may undo what another one did.
+TEST_F(UsersTest, NoPickGetsLost) {
+  constexpr int kPicks = 200;
+  const auto pick = [&](auto add) {
+    for (int i = 0; i < kPicks; ++i) {
+      UpdateUser_Request request;
+      add(&request, std::to_string(i));
+      UpdateUser_Response response;
+      Changes changes(Changes::EDITOR);
+      EXPECT_TRUE(engine_.application->handlers()->UpdateUser(
+          request, &response, &changes));
+    }
+  };
+  std::thread colors(pick, [](UpdateUser_Request* request, std::string name) {
+    request->add_recently_picked_colors()->set_color(name);
+  });
+  pick([](UpdateUser_Request* request, std::string name) {
+    request->add_recently_picked_emojis()->set_emoji_name(name);
+  });
+  colors.join();
+  const auto user = engine_.Read<User>("uuuAE000001");
+  EXPECT_EQ(user->recently_picked_colors_size(), kPicks);
+  EXPECT_EQ(user->recently_picked_emojis_size(), kPicks);
+  const std::set<int> dirty(user->dirty().begin(), user->dirty().end());
+  EXPECT_EQ(dirty, (std::set<int>{84, 87}));
+}
+
+}  // namespace
+}  // namespace syncer
