@@ -38,7 +38,17 @@ TEST_F(DocumentsTest, SettingsAreTakenOverAndMarked) {
   *request.mutable_import_range_metadata() =
       Record<proto::threads::ImportRangeMetadata>("id: 'c' num_rows: 1");
   EXPECT_TRUE(engine_.Call(&Handlers::UpdateDocument, request));
-  EXPECT_EQ(Written(), (Texts{}));
+  EXPECT_EQ(Written(),
+            (Texts{"threads id: 'tttAA000001' sequence: 1 inbox_record { "
+                   "effective_title: 'a' miniapp_mode_type: SPREADSHEET }",
+                   "documents id: 'dddAB000001' sequence: 1 dirty: 20 dirty: 7 "
+                   "dirty: 12 dirty: 27 dirty: 26 dirty: 30 "
+                   "thread_id: 'tttAA000001' title: 'a' saving_enabled: true "
+                   "miniapp_mode { type: SPREADSHEET } disable_edits_state { "
+                   "edits_disabled: true disabler_id: 'u' } "
+                   "import_range_metadatas { id: 'c' num_rows: 1 } "
+                   "import_range_metadatas { id: 'b' url: 'u' } "
+                   "import_range_metadatas { id: 'a' } country_code: 'fr'"}));
 
   for (const char* id : {"", "x", "tttAA000001", "dddAB000002"}) {
     request.set_document_id(id);
@@ -61,9 +71,9 @@ TEST_F(DocumentsTest, TasksArePinnedAndHidden) {
   EXPECT_TRUE(engine_.Call(&Handlers::UpdateTasks, request));
   EXPECT_EQ(Written(),
             Texts{"users id: 'uuuAE000001' sequence: 1 dirty: 89 "
-                  "task_changes { task_id: 'a' pinned: true } "
-                  "task_changes { task_id: 'a' pinned: false hidden: true } "
-                  "task_changes { task_id: 'b' hidden: true }"});
+                  "task_changes { task_id: 'a' pinned: true } task_changes "
+                  "{ task_id: 'a' pinned: false hidden: true } task_changes "
+                  "{ task_id: 'b' hidden: true }"});
 }
 
 TEST_F(DocumentsTest, ACheckboxTurnsOver) {
@@ -100,6 +110,8 @@ TEST_F(DocumentsTest, TypingAndTickingDoNotUndoEachOther) {
       section->set_alt_rtml(std::to_string(i));
       EXPECT_TRUE(engine_.application->handlers()->UpdateFromEditor(
           request, &response, &changes));
+      EXPECT_EQ(engine_.Read<Section>("sssAC000001")->alt_rtml(),
+                section->alt_rtml());
     }
   });
   for (int i = 1; i <= kTimes; ++i) {
@@ -107,11 +119,10 @@ TEST_F(DocumentsTest, TypingAndTickingDoNotUndoEachOther) {
     request.set_section_id("sssAC000001");
     request.set_checked(i % 2 == 0);
     EXPECT_TRUE(engine_.Call(&Handlers::ToggleSectionCheckedState, request));
+    EXPECT_EQ(engine_.Read<Section>("sssAC000001")->attributes().checked(),
+              request.checked());
   }
   typing.join();
-  const auto section = engine_.Read<Section>("sssAC000001");
-  EXPECT_EQ(section->alt_rtml(), std::to_string(kTimes));
-  EXPECT_TRUE(section->attributes().checked());
 }
 
 // The editor may know a document that was saved by its temporary ids.

@@ -18,7 +18,8 @@ class NewThreadsTest : public FolderTest {
       return {"refused"};
     }
     Texts folder_ids;
-    for (const auto& entry : engine_.Written().folder_objects()) {
+    const Payload written = engine_.Written();
+    for (const auto& entry : written.folder_objects()) {
       folder_ids.push_back(entry.folder_id());
     }
     return folder_ids;
@@ -27,7 +28,7 @@ class NewThreadsTest : public FolderTest {
 
 TEST_F(NewThreadsTest, AChatHoldsWhoAndWhatItBeginsWith) {
   Store<User>({"id: 'uuuAE000002' first_name: 'Ann'",
-               "id: 'uuuAE000003' name: 'B'",
+               "id: 'uuuAE000003' first_name: 'Bob'",
                "id: 'uuuAE000004' first_name: 'Cem'",
                "id: 'uuuAE000005' first_name: 'Dan'"});
   Store<Folder>({"id: 'fffAO000001'"});
@@ -44,7 +45,42 @@ TEST_F(NewThreadsTest, AChatHoldsWhoAndWhatItBeginsWith) {
   StartThread_Response response;
   EXPECT_TRUE(engine_.Call(&Handlers::StartThread, request, &response));
   EXPECT_EQ(response.thread_id(), engine_.Written().threads(0).id());
-  EXPECT_EQ(Written(), (Texts{}));
+  const auto member = [](const std::string& number) {
+    return "thread_members id: 'temp:F' dirty: 1 thread_id: 'temp:A' "
+           "user_id: 'uuuAE00000" +
+           number +
+           "' added_usec: 5 seen_message_sequence: -1 level: RECIPIENT "
+           "thread_access_level: OWN root_id: 'temp:A'";
+  };
+  EXPECT_EQ(
+      Written(),
+      (Texts{"threads id: 'temp:A' dirty: 1 author_id: 'uuuAE000001' "
+             "inbox_position: 5 inbox_record { "
+             "effective_title: 'Ann, Bob, Cem + 1' "
+             "snippet_picture_user_ids: 'uuuAE000001' "
+             "snippet_picture_user_ids: 'uuuAE000002' "
+             "snippet_picture_user_ids: 'uuuAE000003' "
+             "snippet_picture_user_ids: 'uuuAE000004' "
+             "snippet_picture_user_ids: 'uuuAE000005' "
+             "snippet_picture_user_ids: 'uuuAE000006' snippet_message { "
+             "id: 'temp:D' dirty: 1 type: EDIT_DOCUMENT thread_id: 'temp:A' "
+             "author_id: 'uuuAE000001' created_usec: 5 text: 'hi' "
+             "root_id: 'temp:A' } "
+             "title_from_other_user_names: 'Ann, Bob, Cem + 1' } "
+             "permits: ALL reachable_permits: ALL thread_class: GROUP_CHAT",
+             "thread_members id: 'temp:F' dirty: 1 thread_id: 'temp:A' "
+             "user_id: 'uuuAE000001' added_usec: 5 level: PARTICIPANT "
+             "added_by: 'uuuAE000001' root_id: 'temp:A'",
+             member("2"), member("3"), member("4"), member("5"), member("6"),
+             "messages id: 'temp:D' dirty: 1 type: EDIT_DOCUMENT "
+             "thread_id: 'temp:A' author_id: 'uuuAE000001' created_usec: 5 "
+             "text: 'hi' root_id: 'temp:A'",
+             "folder_objects id: 'temp:Q' dirty: 1 folder_id: 'fffAO000001' "
+             "object_id: 'temp:A' object_type: THREAD "
+             "thread_access_level: OWN root_id: 'fffAO000001'",
+             "invited_thread_members id: 'temp:W' dirty: 1 "
+             "thread_id: 'temp:A' contact_info: 'x' email: 'x' "
+             "thread_access_level: OWN root_id: 'temp:A'"}));
   EXPECT_EQ(
       engine_.Metrics(),
       (std::vector<Engine::Metric>{
@@ -145,7 +181,28 @@ TEST_F(NewThreadsTest, ADocumentIsFiledInItsFolder) {
     RE2::GlobalReplace(&text, id, "temp:A");
     RE2::GlobalReplace(&text, "'" + shard_chars + "'", "'abc'");
   }
-  EXPECT_EQ(written, (Texts{}));
+  EXPECT_EQ(
+      written,
+      (Texts{"threads id: 'temp:A' dirty: 1 author_id: 'uuuAE000001' "
+             "inbox_position: 5 document_id: 'temp:B' personal: true "
+             "inbox_record { effective_title: 'Untitled' "
+             "miniapp_mode_type: SPREADSHEET } permits: ALL "
+             "reachable_permits: ALL template_mode: NONE "
+             "draft_template_creator_id: 'uuuAE000001'",
+             "thread_members id: 'temp:F' dirty: 1 thread_id: 'temp:A' "
+             "user_id: 'uuuAE000001' added_usec: 5 level: PARTICIPANT "
+             "added_by: 'uuuAE000001' folder_notification_level: NOTIFY "
+             "root_id: 'temp:A'",
+             "documents id: 'temp:B' dirty: 1 thread_id: 'temp:A' "
+             "title: 'a' updated_usec: 5 theme { type: MODERN_THEME } "
+             "miniapp_mode { type: SPREADSHEET } "
+             "has_spreadsheets_cell_formats: true has_10x_format: false "
+             "country_code: '' shard_chars: 'abc' document_style_options { "
+             "capitalize_h3: false bold_checklist_parents: false } "
+             "root_id: 'temp:A'",
+             "folder_objects id: 'temp:Q' dirty: 1 folder_id: 'perAO000001' "
+             "object_id: 'temp:A' object_type: THREAD position: 'aab' "
+             "thread_access_level: OWN root_id: 'perAO000001'"}));
   EXPECT_EQ(engine_.Metrics(),
             (std::vector<Engine::Metric>{
                 {"create_document", {{"folder_id", "perAO000001"}}}}));
@@ -241,13 +298,13 @@ TEST_F(NewThreadsTest, WhoMayJoinJoins) {
   }
   request.set_thread_id("tttAA000002");
   EXPECT_TRUE(engine_.Call(&Handlers::JoinThread, request));
-  EXPECT_EQ(Written(),
-            (Texts{"threads id: 'tttAA000002' sequence: 1 dirty: 22 "
-                   "permits: JOIN permits: ALL",
-                   "thread_members id: 'temp:F' dirty: 1 "
-                   "thread_id: 'tttAA000002' user_id: 'uuuAE000001' "
-                   "added_usec: 5 level: PARTICIPANT added_by: 'uuuAE000001' "
-                   "joined_thread: true root_id: 'tttAA000002'"}));
+  EXPECT_EQ(Written(), (Texts{"threads id: 'tttAA000002' sequence: 1 dirty: 22 "
+                              "permits: JOIN permits: ALL",
+                              "thread_members id: 'temp:F' dirty: 1 "
+                              "thread_id: 'tttAA000002' user_id: 'uuuAE000001' "
+                              "added_usec: 5 level: PARTICIPANT "
+                              "added_by: 'uuuAE000001' joined_thread: true "
+                              "root_id: 'tttAA000002'"}));
 }
 
 }  // namespace

@@ -80,7 +80,32 @@ TEST_F(ThreadMembersTest, PeopleComeGoAndChange) {
        {"iiiAW000003", ThreadAccess::VIEW},
        {"iiiAW000004", ThreadAccess::VIEW}},
       request.mutable_invited_member_updates());
-  EXPECT_EQ(Update(request), (Texts{}));
+  EXPECT_EQ(
+      Update(request),
+      (Texts{"threads id: 'tttAA000001' sequence: 1 dirty: 14 "
+             "personal: false",
+             "thread_members id: 'mmmAF000003' sequence: 1 dirty: 31 "
+             "thread_id: 'tttAA000001' user_id: 'uuuAE000003' "
+             "thread_access_level: VIEW",
+             "thread_members id: 'mmmAF000004' sequence: 1 dirty: 10 "
+             "thread_id: 'tttAA000001' user_id: 'uuuAE000004' level: REMOVED",
+             "thread_members id: 'mmmAF000005' sequence: 1 dirty: 10 "
+             "thread_id: 'tttAA000001' user_id: 'uuuAE000005' level: REMOVED",
+             "thread_members id: 'temp:F' dirty: 1 thread_id: 'tttAA000001' "
+             "user_id: 'uuuAE000006' added_usec: 5 "
+             "seen_message_sequence: -1 level: RECIPIENT "
+             "thread_access_level: OWN root_id: 'tttAA000001'",
+             "thread_members id: 'temp:F' dirty: 1 thread_id: 'tttAA000001' "
+             "user_id: 'uuuAE000008' added_usec: 5 "
+             "seen_message_sequence: -1 level: RECIPIENT "
+             "thread_access_level: COMMENT root_id: 'tttAA000001'",
+             "invited_thread_members id: 'temp:W' dirty: 1 "
+             "thread_id: 'tttAA000001' name: 'X' contact_info: 'x' "
+             "email: 'x' thread_access_level: COMMENT root_id: 'tttAA000001'",
+             "invited_thread_members id: 'iiiAW000001' sequence: 1 dirty: 9 "
+             "level: REMOVED thread_access_level: EDIT",
+             "invited_thread_members id: 'iiiAW000002' sequence: 1 "
+             "dirty: 13 thread_access_level: VIEW"}));
 
   const auto metric = [](const char* name, const char* argument,
                          const char* value) {
@@ -114,9 +139,9 @@ TEST_F(ThreadMembersTest, WhoLeavesKeepsItInNoFolderOfTheirOwn) {
                          folder_id + "'"});
   }
   const std::string entry =
-      "folder_objects id: 'oooAQ000001' sequence: 1 deleted: true "
-      "dirty: 9 dirty: 3 folder_id: 'priAO000001' "
-      "object_id: 'tttAA000001' position: ''";
+      "folder_objects id: 'oooAQ000001' sequence: 1 deleted: true dirty: 9 "
+      "dirty: 3 folder_id: 'priAO000001' object_id: 'tttAA000001' "
+      "position: ''";
   // Where the same call says what becomes of an entry, that holds.
   EXPECT_EQ(Update(Request({{"uuuAE000001", ThreadAccess::NONE}},
                            {{"priAO000003", ThreadAccess::VIEW}})),
@@ -143,8 +168,8 @@ TEST_F(ThreadMembersTest, AThreadMovesBetweenFolders) {
          std::string(c.from) + "'"});
     const std::string is_move = c.is_move ? "true" : "false";
     Texts expected = {
-        "folder_objects id: 'oooAQ000001' sequence: 1 deleted: true dirty: 3 "
-        "folder_id: '" +
+        "folder_objects id: 'oooAQ000001' sequence: 1 deleted: true "
+        "dirty: 3 folder_id: '" +
             std::string(c.from) +
             "' object_id: 'tttAA000001' position: 'a' move_context: " + is_move,
         "folder_objects id: 'temp:Q' dirty: 1 folder_id: '" +
@@ -157,7 +182,8 @@ TEST_F(ThreadMembersTest, AThreadMovesBetweenFolders) {
                                   {c.to, ThreadAccess::EDIT}})),
               expected);
     // As it was.
-    for (const auto& entry : engine_.Written().folder_objects()) {
+    const Payload written = engine_.Written();
+    for (const auto& entry : written.folder_objects()) {
       FolderObject deleted = entry;
       deleted.set_deleted(true);
       engine_.Store(deleted);

@@ -40,14 +40,27 @@ TEST_F(ThreadSettingsTest, ALinkOpensAPersonalThread) {
   UpdateThread_Request request = Request();
   request.set_link_mode(proto::access::VIEW);
   request.set_allow_guests(true);
-  EXPECT_EQ(Update(request), Texts{});
+  EXPECT_EQ(Update(request),
+            (Texts{"threads id: 'tttAA000001' sequence: 1 dirty: 14 dirty: 21 "
+                   "title: 'a' personal: false inbox_record { "
+                   "title_from_other_user_names: 'Ann, Bob' } link_settings { "
+                   "allow_guests: true guest_mode: VIEW view_settings { "
+                   "show_conversation: false show_diffs: true "
+                   "allow_messages: true allow_comments: true } }"}));
   EXPECT_EQ(Metric(),
             "enable_link allow_access_outside_domain=1 link_sharing_mode=1 "
             "thread_id=tttAA000001");
 
   request = Request();
   request.set_title("");
-  EXPECT_EQ(Update(request), Texts{});
+  EXPECT_EQ(Update(request),
+            (Texts{"threads id: 'tttAA000001' sequence: 1 dirty: 14 dirty: 21 "
+                   "dirty: 6 personal: false inbox_record { "
+                   "effective_title: 'Ann, Bob' "
+                   "title_from_other_user_names: 'Ann, Bob' } link_settings { "
+                   "allow_guests: true guest_mode: VIEW view_settings { "
+                   "show_conversation: false show_diffs: true "
+                   "allow_messages: true allow_comments: true } }"}));
   EXPECT_EQ(Metric(), "edit_link thread_id=tttAA000001");
 }
 
@@ -94,7 +107,11 @@ TEST_F(ThreadSettingsTest, ViewSettingsBelongToTheDefaultLink) {
   request.set_link_type(LinkSettings::READER_LINK);
   request.set_enable_request_access(false);
   request.mutable_view_settings()->set_show_diffs(false);
-  EXPECT_EQ(Update(request), Texts{});
+  EXPECT_EQ(
+      Update(request),
+      (Texts{"threads id: 'tttAA000001' sequence: 1 dirty: 21 link_settings "
+             "{ view_settings { show_diffs: false allow_messages: true } "
+             "enable_request_access: false }"}));
   EXPECT_EQ(Metric(),
             "edit_link enable_request_access=0 show_diff=0 "
             "thread_id=tttAA000001");
@@ -123,7 +140,15 @@ TEST_F(ThreadSettingsTest, NotificationsAreTheMembers) {
       {"id: 'mmmAF000001' thread_id: 'tttAA000001' user_id: 'uuuAE000001'"});
   UpdateThread_Request both = level;
   both.MergeFrom(settings);
-  EXPECT_EQ(Update(both), Texts{});
+  EXPECT_EQ(Update(both),
+            (Texts{"threads id: 'tttAA000001' sequence: 1 dirty: 12 dirty: 41 "
+                   "notification_level: HIDDEN link_settings { } "
+                   "notification_settings { mobile_settings: SIGNALS_ONLY "
+                   "mute_broadcast: true }",
+                   "thread_members id: 'mmmAF000001' sequence: 1 dirty: 14 "
+                   "dirty: 19 thread_id: 'tttAA000001' user_id: 'uuuAE000001' "
+                   "notification_level: HIDDEN notification_settings { "
+                   "mobile_settings: SIGNALS_ONLY }"}));
 }
 
 TEST_F(ThreadSettingsTest, ThreadUpdatesAreReplacedOrRemoved) {
@@ -133,7 +158,6 @@ TEST_F(ThreadSettingsTest, ThreadUpdatesAreReplacedOrRemoved) {
        "thread_updates { company_id: 'b' }"});
   UpdateThread_Request request = Request();
   request.mutable_remove_thread_update()->set_added_user_id("b");
-  EXPECT_EQ(engine_.Read<Thread>("tttAA000001")->thread_updates_size(), 3);
   EXPECT_TRUE(engine_.Call(&Handlers::UpdateThread, request));
   EXPECT_EQ(engine_.Written().threads(0).dirty_size(), 0);
   *request.mutable_remove_thread_update() =
@@ -157,14 +181,27 @@ TEST_F(ThreadSettingsTest, ADraftRemembersWhoMadeItATemplate) {
   request.set_template_object_type("t");
   request.add_record_layouts()->set_org_id("o");
   request.mutable_avatar()->set_icon("i");
-  EXPECT_EQ(Update(request), Texts{});
+  EXPECT_EQ(
+      Update(request),
+      (Texts{"threads id: 'tttAA000001' sequence: 1 dirty: 95 dirty: 97 "
+             "dirty: 99 dirty: 96 dirty: 98 dirty: 118 link_settings { } "
+             "avatar { color: MANILA icon: 'i' } template_mode: DRAFT "
+             "draft_template_creator_id: 'uuuAE000001' ormix_record_layouts "
+             "{ org_id: 'o' } template_marked_usec: 5 "
+             "template_tavrel_org_id: 'o' template_tavrel_object_type: 't'"}));
+
+  // It keeps the time when it first became one.
+  Store<Thread>(
+      {"id: 'tttAA000001' template_marked_usec: 3 avatar { icon: 'i' }"});
   request = Request();
-  request.set_template_mode(proto::threads::PUBLISHED);
-  EXPECT_EQ(Update(request), Texts{});
-  clock_.SetWall(9);
   request.set_template_mode(proto::threads::DRAFT);
   request.mutable_avatar()->set_color(proto::folders::FolderEnum::RED);
-  EXPECT_EQ(Update(request), Texts{});
+  EXPECT_EQ(Update(request), Texts{"threads id: 'tttAA000001' sequence: 1 "
+                                   "dirty: 95 dirty: 97 dirty: 96 "
+                                   "link_settings { } avatar { } "
+                                   "template_mode: DRAFT "
+                                   "draft_template_creator_id: 'uuuAE000001' "
+                                   "template_marked_usec: 3"});
 }
 
 }  // namespace

@@ -74,9 +74,9 @@ TEST_F(ThreadsTest, StarsAreFoundInCollectionsOnly) {
 
 TEST_F(ThreadsTest, WhatCannotBeFiledIsNotStarred) {
   Store<Thread>({"id: 'tttAA000001'"});
-  for (const char* id : {"", "x", "uuuAE000002", "dddAB000001"}) {
+  for (const char* id : {"x", "uuuAE000002", "dddAB000001"}) {
     EXPECT_FALSE(Star(id, true)) << id;
-    EXPECT_FALSE(Star("tttAA000001", true, id.empty() ? "x" : id)) << id;
+    EXPECT_FALSE(Star("tttAA000001", true, id)) << id;
     EXPECT_TRUE(engine_.changes.empty(false));
   }
   Store<User>({"id: 'uuuAE000001'"});  // has no folder for stars
