@@ -287,6 +287,20 @@ TEST_F(NewThreadsTest, ACopyTakesWhatItsCellsNeed) {
   EXPECT_FALSE(copy.has_document_style_options());
 }
 
+TEST_F(NewThreadsTest, TheThemeIsWhatTheUserLikes) {
+  using proto::threads::Theme;
+  Store<User>(
+      {"id: 'uuuAE000001' personal_folder_id: 'perAO000001' "
+       "user_preferences { default_theme { type: BYLINE_THEME } }"});
+  Store<Folder>({"id: 'perAO000001'"});
+  CreateDocument_Request request;
+  EXPECT_TRUE(engine_.Call(&Handlers::CreateDocument, request));
+  EXPECT_EQ(engine_.Written().documents(0).theme().type(), Theme::BYLINE_THEME);
+  request.set_theme(Theme::ATLAS_THEME);
+  EXPECT_TRUE(engine_.Call(&Handlers::CreateDocument, request));
+  EXPECT_EQ(engine_.Written().documents(0).theme().type(), Theme::ATLAS_THEME);
+}
+
 TEST_F(NewThreadsTest, WhoMayJoinJoins) {
   Store<Thread>({"id: 'tttAA000001' permits: READ_DOCUMENT",
                  "id: 'tttAA000002' permits: JOIN"});
