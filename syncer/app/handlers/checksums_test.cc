@@ -1,4 +1,5 @@
 #include "syncer/app/handlers/folder_fixture.h"
+#include "syncer/core/storage/keys.h"
 #include "testing/full_disk.h"
 
 namespace syncer {
@@ -78,6 +79,12 @@ TEST_F(ChecksumsTest, UnsavedEditsMakeTheDatabaseDirty) {
   EXPECT_TRUE(IsDirty());
   Save();
   EXPECT_FALSE(IsDirty());
+  // Cells are marked apart.
+  EXPECT_TRUE(engine_.database->storage()
+                  ->db()
+                  ->Put(DirtyChunkKey("tttAA000001", "cccAC000001"), "")
+                  .ok());
+  EXPECT_TRUE(IsDirty());
 }
 
 TEST_F(ChecksumsTest, ChecksumsAreShownAsText) {
@@ -86,7 +93,7 @@ TEST_F(ChecksumsTest, ChecksumsAreShownAsText) {
       "threads { id: 'tttAA000001' sequence: 7 part_checksum: 5 }");
   EXPECT_TRUE(
       engine_.application->UpdateFromNetwork(response, Source::PARTIAL));
-  EXPECT_EQ(ChecksumText("tttAA000001"), "hash: 5\nsequence: 7\n");
+  EXPECT_EQ(ChecksumText("tttAA000001"), "hash: 5\nsource: PARTIAL\n");
   EXPECT_EQ(ChecksumText("tttAA000002"), "<not found>");
 }
 

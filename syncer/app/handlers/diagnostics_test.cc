@@ -67,6 +67,7 @@ TEST_F(DiagnosticsTest, AReportHasTheRecordsOfOneThread) {
 
 // The records move to the new id.
 TEST_F(DiagnosticsTest, AReportIsMadeByTheIdThatAThreadHad) {
+  Store<Folder>({"id: 'perAO000001'"});
   CreateDocument_Response document;
   EXPECT_TRUE(engine_.Call(&Handlers::CreateDocument, CreateDocument_Request(),
                            &document));

@@ -39,7 +39,7 @@ TEST_F(EditorMetricsTest, TheFirstOpeningOfAThreadIsRemembered) {
 TEST_F(EditorMetricsTest, TheEditorsMeasurementsAreSentOn) {
   RecordMetrics_Request request;
   *request.add_metrics() = Record<proto::metrics::Metric>(
-      "name: 'a' arguments { name: 'b' value: 'c' } client_usec: 7");
+      "name: 'a' arguments { name: 'b' value: 'c' }");
   request.add_metrics()->set_name("no name");
   *request.add_clientperf_metrics() =
       Record<proto::metrics::ClientperfMetric>("time: 0.5");
@@ -50,7 +50,7 @@ TEST_F(EditorMetricsTest, TheEditorsMeasurementsAreSentOn) {
   EXPECT_TRUE(engine_.application->metrics()->Flush(&sent));
   EXPECT_EQ(sent.ShortDebugString(),
             "metrics { name: \"a\" arguments { name: \"b\" value: \"c\" } "
-            "client_usec: 7 } clientperf_metrics { time: 0.5 } "
+            "client_usec: 5 } clientperf_metrics { time: 0.5 } "
             "trace_events { trace_id: \"t\" }");
 }
 

@@ -1,4 +1,5 @@
 #include "syncer/app/handlers/folder_fixture.h"
+#include "syncer/core/storage/keys.h"
 
 namespace syncer {
 namespace {
@@ -31,6 +32,11 @@ TEST_F(LoadingTest, DownloadedObjectsAreStoredAndShown) {
       "id: 'tttAA000001' id_type: USER_SESSION syncer_response { payloads { "
       "threads { id: 'tttAA000001' sequence: 1 } } }";
   Store<Folder>({"id: 'fffAO000001'"});
+  // A value that breaks off.
+  EXPECT_TRUE(engine_.database->storage()
+                  ->db()
+                  ->Put(ObjectKey("fffAO000002"), "\x10\x01\xff")
+                  .ok());
   const struct {
     const char* asked_id;
     std::string answer;
@@ -51,6 +57,7 @@ TEST_F(LoadingTest, DownloadedObjectsAreStoredAndShown) {
        "tttAA000001",
        "",
        {"fffAO000001", "tttAA000001"}},
+      {"fffAO000002", thread, "tttAA000001", "", {"tttAA000001"}},
       {"x", "id: 'tttAA000002'", "tttAA000002", "", {}},
       {"x", "", "", "", {}},
   };

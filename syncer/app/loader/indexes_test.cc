@@ -52,8 +52,7 @@ TEST_F(LoaderTest, IndexesBringWhatIsShownFirst) {
     Store<Folder>(
         {"id: '" + Id("fffAO", i) +
          "' is_root_shared_folder: true affinity: " + std::to_string(100 - i)});
-    Store<TavrelRecordView>(
-        {"id: 'tr-v:o/" + std::to_string(i) + "/uuuAE000001/tttAA000001'"});
+    Store<TavrelRecordView>({"id: '" + ViewId(i, "tttAA000001") + "'"});
   }
   const struct {
     const char *index, *list;

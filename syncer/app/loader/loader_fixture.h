@@ -25,6 +25,16 @@ inline Texts Ids(const std::string& kind, int first, int last) {
   return ids;
 }
 
+// The ids of Tavrel records and their organizations have 15 characters.
+constexpr char kOrganization[] = "ooooooooooooooo";
+inline std::string RecordId(int number) { return Id("rrrr", number) + "rrrr"; }
+
+// The signed-in user's view of a record, in a thread if one is given.
+inline std::string ViewId(int number, const std::string& thread_id = "") {
+  return std::string("tr-v:") + kOrganization + "/" + RecordId(number) +
+         "/uuuAE000001" + (thread_id.empty() ? "" : "/" + thread_id);
+}
+
 // For what the editor gets when it asks for data.
 class LoaderTest : public FolderTest {
  protected:

@@ -23,15 +23,15 @@ TEST_F(LoaderTest, WhatIsMissingComesEmpty) {
   // A value that breaks off.
   EXPECT_TRUE(engine_.database->storage()
                   ->db()
-                  ->Put(ObjectKey("fffAO000002"),
-                        "\x10\x01\x0a\x0b"
-                        "fff")
+                  ->Put(ObjectKey("fffAO000002"), "\x10\x01\xff")
                   .ok());
+  const std::string view = ViewId(1), thread_view = ViewId(1, "tttAA000001");
   const LogLines log;
   Load(
       "object_ids: ['fffAO000001', 'fffAO000001', 'fffAO000002', 'x', "
-      "'s:cccAC000001;cccAC000002', 'tr-v:o/r/u/t', 'tr-v:o/r/u/t', "
-      "'tr-v:o/r/u', 'tr-v:o/r/u'] fragment_collection_ids: ['a', 'b']");
+      "'s:cccAC000001;cccAC000002', '" +
+      thread_view + "', '" + thread_view + "', '" + view + "', '" + view +
+      "'] fragment_collection_ids: ['a', 'b']");
   // The view of a user, who waits for it, is looked for each time.
   EXPECT_EQ(response_.ShortDebugString(),
             "objects { folders { } folders { } tavrel_record_views { } "
@@ -42,11 +42,11 @@ TEST_F(LoaderTest, WhatIsMissingComesEmpty) {
              "Requested object fffAO000002 was not found.",
              "Requested object x was not found.",
              "Cell s:cccAC000001;cccAC000002 should not be loaded directly.",
-             "Requested object tr-v:o/r/u/t was not found.",
+             "Requested object " + thread_view + " was not found.",
              "Native autocomplete does not use fragment collections.",
              "Native autocomplete does not use fragment collections."}));
   EXPECT_EQ(log.Of(LogMessage::INFO),
-            Texts(2, "User record view tr-v:o/r/u has not downloaded yet."));
+            Texts(2, "User record view " + view + " has not downloaded yet."));
 }
 
 TEST_F(LoaderTest, MobileClientsGetTheRestLater) {

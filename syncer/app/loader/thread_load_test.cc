@@ -38,7 +38,7 @@ TEST_F(ThreadLoadTest, ADocumentComesWithAllThatItShows) {
       {"id: 'dddAB000001' thread_id: 'tttAA000001' "
        "user_document_overlay_id: 'ovlAi000001'"});
   const std::string section =
-      "thread_id: 'tttAA000001' document_id: 'dddAB000001' ";
+      " thread_id: 'tttAA000001' document_id: 'dddAB000001' ";
   Store<Section>(
       {"id: 'cccAC000001' position_path: 'b'" + section,
        "id: 'cccAC000002' position_path: 'a' type: ELEMENT_BODY_TYPE content { "
@@ -49,7 +49,7 @@ TEST_F(ThreadLoadTest, ADocumentComesWithAllThatItShows) {
            section});
   Store<UserDocumentOverlay>({"id: 'ovlAi000001'"});
   Store<ElementConfig>({"id: 'eleAj000001'"});
-  Store<TavrelRecordView>({"id: 'tr-v:o/r/uuuAE000001/tttAA000001'"});
+  Store<TavrelRecordView>({"id: '" + ViewId(1, "tttAA000001") + "'"});
   Store<syncer::Message>({"id: 'mmmAD000001' thread_id: 'tttAA000001'"});
   Store<ThreadMember>(
       {"id: 'memAF000001' thread_id: 'tttAA000001' user_id: 'uuuAE000001'"});
@@ -73,8 +73,8 @@ TEST_F(ThreadLoadTest, ADocumentComesWithAllThatItShows) {
   EXPECT_EQ(all_ids(),
             (Texts{"tttAA000001", "dddAB000001", "cccAC000002", "cccAC000001",
                    "cccAC000003", "mmmAD000001", "memAF000001",
-                   "tr-v:o/r/uuuAE000001/tttAA000001", "ovlAi000001",
-                   "perAO000001", "oooAQ000001", "eleAj000001"}));
+                   ViewId(1, "tttAA000001"), "ovlAi000001", "perAO000001",
+                   "oooAQ000001", "eleAj000001"}));
   EXPECT_EQ(
       Indexes(),
       (Texts{"Section/dddAB000001", "ThreadRecordView/tttAA000001",
@@ -132,7 +132,7 @@ TEST_F(ThreadLoadTest, MessagesComeAroundTheOneToShow) {
 }
 
 TEST_F(ThreadLoadTest, MessagesComeWithTheirNewestReplies) {
-  const std::string message = "thread_id: 'tttAA000001' ";
+  const std::string message = " thread_id: 'tttAA000001' ";
   Store<syncer::Message>({
       "id: 'mmmAD000001' created_usec: 1 has_replies: true" + message,
       "id: 'mmmAD000002' created_usec: 2 annotation { id: 'annAC000001' "
@@ -178,17 +178,17 @@ TEST_F(ThreadLoadTest, ViewersOfAnotherCompanyGetTheRecordsShown) {
   };
   int number = 0;
   for (const char* section : cases) {
-    const std::string record_id = std::to_string(++number);
+    ++number;
     Store<Section>({"id: '" + Id("cccAC", number) +
                     "' thread_id: 'tttAA000001' document_id: 'dddAB000001' "
-                    "content { tavrel { org_id: 'o' user_id: 'uuuAE000001' "
-                    "record_id: '" +
-                    record_id + "' } }" + section});
-    Store<TavrelRecordView>({"id: 'tr-v:o/" + record_id + "/uuuAE000001'"});
+                    "content { tavrel { user_id: 'uuuAE000001' org_id: '" +
+                    kOrganization + "' record_id: '" + RecordId(number) +
+                    "' } }" + section});
+    Store<TavrelRecordView>({"id: '" + ViewId(number) + "'"});
   }
   Load(kOpen);
   EXPECT_EQ(Loaded("sections").size(), 3u);
-  EXPECT_EQ(Loaded("tavrel_record_views"), Texts{"tr-v:o/1/uuuAE000001"});
+  EXPECT_EQ(Loaded("tavrel_record_views"), Texts{ViewId(1)});
   EXPECT_EQ(Indexes()[1], "Message/tttAA000001");
 }
 
@@ -253,7 +253,7 @@ TEST_F(ThreadLoadTest, SpreadsheetsComeWithTheirFirstRows) {
 
 TEST_F(ThreadLoadTest, CellsComeByRowAndColumn) {
   const std::string section =
-      "thread_id: 'tttAA000001' document_id: 'dddAB000001'";
+      " thread_id: 'tttAA000001' document_id: 'dddAB000001'";
   Store<Thread>({"id: 'tttAA000001'"});
   for (const char* id :
        {"rowAC000001", "rowAC000002", "colAC000001", "colAC000002"}) {
