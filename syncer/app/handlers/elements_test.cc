@@ -17,6 +17,10 @@ using namespace proto::handlers;  // the requests and responses
 
 constexpr char kElementId[] = "eeeAj000001";
 
+std::string Manifest(const std::string& text) {
+  return ToBytes(Record<ElementResourceManifest>(text));
+}
+
 class ElementsTest : public testing::Test {
  protected:
   ElementsTest() {
@@ -24,11 +28,13 @@ class ElementsTest : public testing::Test {
     request_.set_frame_type(GetElementFrame_Request::VIEW_FRAME);
   }
 
-  // Sends a manifest. Until its files are here, it is a pending one.
+  // Sends a manifest, newer than the last one. Until its files are here, it is
+  // a pending one.
   Parcel Receive(const std::string& data) {
     Parcel parcel;
     parcel.set_type(Parcel::ELEMENT_RESOURCE_MANIFEST);
     parcel.set_key(kElementId);
+    parcel.set_version(std::to_string(++version_));
     parcel.set_data(data);
     Payload payload;
     *payload.add_parcels() = parcel;
@@ -57,6 +63,9 @@ class ElementsTest : public testing::Test {
 
   Engine engine_;
   GetElementFrame_Request request_;
+
+ private:
+  int version_ = 0;
 };
 
 TEST_F(ElementsTest, FrameNeedsTheElementAndItsManifest) {
@@ -66,7 +75,7 @@ TEST_F(ElementsTest, FrameNeedsTheElementAndItsManifest) {
   EXPECT_FALSE(engine_.Call(&Handlers::GetElementFrame, request_, &first));
   Store("no manifest");
   EXPECT_FALSE(engine_.Call(&Handlers::GetElementFrame, request_, &first));
-  Store("");
+  Store(Manifest("resources_sequence: 1"));
   EXPECT_TRUE(engine_.Call(&Handlers::GetElementFrame, request_, &first));
   EXPECT_NE(first.html(), "");
   EXPECT_NE(first.csp(), "");
@@ -79,7 +88,7 @@ TEST_F(ElementsTest, FrameNeedsTheElementAndItsManifest) {
 
 TEST_F(ElementsTest, ViewNeedsAVersionOnceElementsHaveThem) {
   engine_.Store(Record<ElementConfig>("id: 'eeeAj000001'"));
-  Store("");
+  Store(Manifest("resources_sequence: 1"));
   engine_.database->preferences()->SetRolloutFlag("zarn_apps_versioning");
   const LogLines log;
   EXPECT_FALSE(engine_.Call(&Handlers::GetElementFrame, request_));
@@ -122,13 +131,15 @@ TEST_F(ElementsTest, ResourcesAreFoundAsFiles) {
 }
 
 TEST_F(ElementsTest, ManifestsAreShownReadable) {
-  Store(ToBytes(Record<ElementResourceManifest>("resources_sequence: 1")));
-  Receive(ToBytes(Record<ElementResourceManifest>("resources_sequence: 2")));
-  EXPECT_EQ(Debug(),
-            "manifest_parcel { type: ELEMENT_RESOURCE_MANIFEST "
-            "key: 'eeeAj000001' } manifest { resources_sequence: 1 } "
-            "pending_manifest_parcel { type: ELEMENT_RESOURCE_MANIFEST "
-            "key: 'eeeAj000001' } pending_manifest { resources_sequence: 2 }");
+  Store(Manifest("resources_sequence: 1"));
+  Receive(Manifest("resources_sequence: 2"));
+  EXPECT_EQ(
+      Debug(),
+      "manifest_parcel { type: ELEMENT_RESOURCE_MANIFEST "
+      "key: 'eeeAj000001' version: '1' } manifest { resources_sequence: 1 } "
+      "pending_manifest_parcel { type: ELEMENT_RESOURCE_MANIFEST "
+      "key: 'eeeAj000001' version: '2' } pending_manifest { "
+      "resources_sequence: 2 }");
 }
 
 }  // namespace

@@ -19,15 +19,14 @@ class RecordsTest : public FolderTest {
 };
 
 TEST_F(RecordsTest, EditsAreReplaced) {
-  Store<TavrelRecord>({"id: 'rrrBU000001' edits { id: 'a' name: 'a' }"});
+  Store<TavrelRecord>({"id: 'tr:1' edits { id: 'a' name: 'a' }"});
   EXPECT_TRUE(Call(&Handlers::UpdateTavrelRecord,
-                   "record_id: 'rrrBU000001' edits { type: 'b' }"));
-  EXPECT_EQ(Written(), Texts{"tavrel_records id: 'rrrBU000001' sequence: 1 "
+                   "record_id: 'tr:1' edits { type: 'b' }"));
+  EXPECT_EQ(Written(), Texts{"tavrel_records id: 'tr:1' sequence: 1 "
                              "dirty: 7 edits { type: 'b' }"});
-  EXPECT_TRUE(Call(&Handlers::UpdateTavrelRecord, "record_id: 'rrrBU000001'"));
-  EXPECT_EQ(engine_.Read<TavrelRecord>("rrrBU000001")->edits().ByteSizeLong(),
-            0);
-  EXPECT_FALSE(Call(&Handlers::UpdateTavrelRecord, "record_id: 'rrrBU000002'"));
+  EXPECT_TRUE(Call(&Handlers::UpdateTavrelRecord, "record_id: 'tr:1'"));
+  EXPECT_EQ(engine_.Read<TavrelRecord>("tr:1")->edits().ByteSizeLong(), 0);
+  EXPECT_FALSE(Call(&Handlers::UpdateTavrelRecord, "record_id: 'tr:2'"));
   EXPECT_EQ(Written(), Texts());
 }
 
