@@ -63,6 +63,8 @@ const struct {
      "user_emails: 'e' object_id: ''",
      "allowed_user_ids: 'b' allowed_user_ids: 'e' disallowed_user_ids: 'a'",
      "allowed_user_ids: 'b' allowed_user_ids: 'e' disallowed_user_ids: 'a'"},
+    {CAN_SHARE, "object_id: 'o'",
+     "CanExternallyShare company_id: '' object_id: 'o'", "", ""},
     {CHECK_THREAD_MEMBER_LIMIT, "thread_id: 't'",
      "CheckThreadMemberLimit thread_id: 't'",
      "alert_user_error { error: HIT_MEMBER_CAP }",
@@ -112,7 +114,7 @@ const struct {
     {LOAD_USER_DATA, "", "LoadUserData user_id: ''", "error {} NEWS", kFails},
 
     // --- Versions of a document ---
-    {RESTORE_DOCUMENT_VERSION, "message_id: 'm'",
+    {RESTORE_DOCUMENT_VERSION, "message_id: 'm' text_2: 'x'",
      "RestoreVersion message_id: 'm' revert_to_previous: true", "NEWS", "",
      true},
     {RESTORE_DOCUMENT_VERSION, "",
@@ -187,6 +189,8 @@ const struct {
      "UpdateThreadInsights thread_id: 't' secret_path: '' read_slide_ids: 'a' "
      "read_slide_ids: 'b'",
      "error {}", ""},
+    {UPDATE_INSIGHTS_DATA, "secret_path: 's'",
+     "UpdateThreadInsights thread_id: '' secret_path: 's'", "", ""},
     {GET_INSIGHTS_DATA, "thread_id: 't'", "GetThreadInsights thread_id: 't'",
      "error {} readers { user_id: 'u' seen_slide_section_ids: 'a' "
      "seen_slide_section_ids: 'b' } readers {}",
@@ -321,7 +325,8 @@ const struct {
      "tavrel_org_id: 'o'",
      "record_space_size_limit_exceeded: true",
      "size: 0 record_space_size_limit_exceeded: true"},
-    {REFRESH_RECORD_LINKS, "thread_id: 't' org_ids: 'a' org_ids: 'b'",
+    {REFRESH_RECORD_LINKS,
+     "thread_id: 't' org_ids: 'a' org_ids: 'b' manual: true",
      "RefreshRecordLinks thread_id: 't' org_ids: 'a' org_ids: 'b'",
      "error {} NEWS", ""},
     {REFRESH_RECORD_VIEWS,
@@ -329,8 +334,8 @@ const struct {
      "RefreshRecordViews thread_id: 't' refresh_now: false "
      "record_view_id: 'v'",
      "NEWS", ""},
-    {REFRESH_RECORD_VIEWS, "", "RefreshRecordViews thread_id: ''", "error {}",
-     ""},
+    {REFRESH_RECORD_VIEWS, "take_ownership: true control_id: 'c'",
+     "RefreshRecordViews thread_id: ''", "error {}", ""},
     {EDIT_TAVREL_RECORD_VIEW, "record_view_id: 'v' edits { id: 'r' }",
      "EditTavrelRecordView record_view_id: 'v' edits { id: 'r' }", "NEWS", "",
      true},
@@ -341,7 +346,9 @@ const struct {
      "action_describes { label: 'b' } action_describes { label: 'a' }",
      "action_describes { label: 'b' } action_describes { label: 'a' }", false,
      ""},
-    {GET_TAVREL_ACTION_DESCRIBE, "org_id: 'o'",
+    {GET_ORMIX_ACTIONS_FOR_RECORD, "record_id: 'r'",
+     "GetOrmixActionsForRecord org_id: '' record_id: 'r'", "", "", false, ""},
+    {GET_TAVREL_ACTION_DESCRIBE, "org_id: 'o' text_6: 'x' text_7: 'x'",
      "GetTavrelActionDescribe org_id: 'o' record_id: ''", "",
      "action_describe { }", false, ""},
     {GET_TAVREL_ACTION_DESCRIBE,
@@ -421,7 +428,8 @@ const struct {
      "", kFails},
     {GENERATE_TAVREL_RECORD_SUBSCRIPTION_TEMPLATE,
      "tavrel_org_id: 'o' object_type: 't' list_view_id: 'l' report_id: 'r' "
-     "shared_subscription_message_id: 'm'",
+     "shared_subscription_message_id: 'm' flag_8: true texts_9: 'x' "
+     "report_lookup_column {} flag_11: true",
      "GenerateTavrelRecordSubscriptionTemplate tavrel_org_id: 'o' "
      "object_type: 't' creation_reason: DEFAULT",
      "subscription_template { name: 'n' }",
