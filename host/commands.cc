@@ -8,14 +8,18 @@
 namespace host {
 namespace {
 
-constexpr char kHelp[] = R"(Messages are written as in: thread_id: "romAA000001"
-  call ID HANDLER REQUEST   call the engine, as in: call 7 SEND_MESSAGE ...
+constexpr char kHelp[] =
+    R"(Requests and other messages are in the text form of protobuf:
+  call 7 SEND_MESSAGE message { thread_id: "romAA000001" text: "Hello" }
+
+  call ID HANDLER REQUEST   have the engine do something
   load ID REQUEST           load data for the editor
   send OPERATION ID PAYLOAD any other message of the editor
-  raw CODE BASE64           any bytes
+  raw CODE BASE64           the same in bytes
   ws [notify] RESPONSE      a message of the server's websocket
-  ws-down                   the websocket is gone
-  start, inbox, stop        synchronise; fetch what is new; stop
+  ws-down                   the websocket is closed
+  start, stop               synchronise with the server, or no more
+  inbox                     ask it for what is new
   wait EVENT SECONDS TEXT   wait for an event with the text; a number is the
                             ID of an answer
   brief, full               tell records by their titles, or whole

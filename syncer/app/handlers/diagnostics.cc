@@ -1,5 +1,8 @@
 // What the editor puts into a report of a problem.
 
+#include <algorithm>
+#include <set>
+
 #include "handlers.pb.h"
 #include "syncer.pb.h"
 #include "syncer/app/handlers/handlers.h"

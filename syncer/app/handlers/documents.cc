@@ -38,7 +38,11 @@ bool Handlers::UpdateFromEditor(const UpdateFromEditor_Request& request,
   proto::rollouts::RolloutState rollout_state;
   database_->preferences()->GetRolloutState(&rollout_state);
   const auto section_ids = [&] {
-    return IndexIds(*database_->storage(), "Section/" + request.document_id());
+    const Storage& storage = *database_->storage();
+    // The editor may know the document by its temporary id yet.
+    const auto document = storage.Read<Document>(request.document_id());
+    return IndexIds(storage, "Section/" + (document ? document->id()
+                                                    : request.document_id()));
   };
   return database_->storage()->UpdateFromEditor(
       request.thread_id(), request.document_id(), request.document_data(),
@@ -120,12 +124,12 @@ bool Handlers::UpdateTasks(const UpdateTasks_Request& request,
   User* user = edit.Read<User>(user_id_);
   if (!user) return false;
   auto* task_changes = user->mutable_task_changes();
+  std::map<std::string, User::TaskChange*> known;  // the last one of each task
+  for (auto& change : *task_changes) known[change.task_id()] = &change;
   for (const auto& wanted : request.task_changes()) {
-    User::TaskChange* change = nullptr;
-    for (auto& known : *task_changes) {
-      if (known.task_id() == wanted.task_id()) change = &known;
-    }
-    if (!change) change = task_changes->Add();
+    const auto found = known.find(wanted.task_id());
+    User::TaskChange* change =
+        found != known.end() ? found->second : task_changes->Add();
     change->set_task_id(wanted.task_id());
     if (wanted.has_pinned()) change->set_pinned(wanted.pinned());
     if (wanted.has_hidden()) change->set_hidden(wanted.hidden());

@@ -8,6 +8,11 @@ namespace syncer {
 using proto::folders::FolderEnum;
 using proto::folders::FolderObjectEnum;
 
+std::string CurrentFolderId(Edit* edit, const std::string& folder_id) {
+  const Folder* folder = edit->Read<Folder>(folder_id);
+  return folder ? folder->id() : folder_id;
+}
+
 void CollectFolderMemberUserIds(Edit* edit, const std::string& folder_id,
                                 std::set<std::string>* user_ids) {
   std::set<std::string> visited;
@@ -19,7 +24,7 @@ void CollectFolderMemberUserIds(Edit* edit, const std::string& folder_id,
                               return true;
                             });
     const Folder* folder = edit->Read<Folder>(id);
-    if (!folder || !folder->has_parent_id() ||
+    if (!folder || folder->parent_id().empty() ||
         folder->inherit_mode() != FolderEnum::INHERIT) {
       return;
     }
@@ -81,6 +86,14 @@ FolderObject* FindFolderObjectInFolder(Edit* edit, const std::string& object_id,
     return found;
   };
   return find(find, folder_id);
+}
+
+FolderObject* FileObject(Edit* edit, const std::string& folder_id,
+                         const std::string& object_id, bool first) {
+  FolderObject* entry = CreateFolderObject(edit, folder_id, object_id,
+                                           proto::access::ThreadAccess::OWN);
+  entry->set_position(GenerateFolderPosition(edit, folder_id, first));
+  return entry;
 }
 
 void RemoveFolderObject(Edit* edit, FolderObject* entry) {

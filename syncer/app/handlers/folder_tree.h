@@ -18,6 +18,10 @@ class FolderObject;
 class Storage;
 class Workgroup;
 
+// The id that a folder has by now: for a temporary one that of the stored
+// record. Ids of folders that are not stored are answered as they are.
+std::string CurrentFolderId(Edit* edit, const std::string& folder_id);
+
 // Adds the users who are members of the folder, by it or by those above it.
 void CollectFolderMemberUserIds(Edit* edit, const std::string& folder_id,
                                 std::set<std::string>* user_ids);
@@ -35,6 +39,11 @@ bool IsInFolder(const Storage& storage, std::string folder_id,
 // Null when there is none.
 FolderObject* FindFolderObjectInFolder(Edit* edit, const std::string& object_id,
                                        const std::string& folder_id);
+
+// Files an object, which must pass CanBeFiled, in a folder with the access OWN,
+// at a position that GenerateFolderPosition gives.
+FolderObject* FileObject(Edit* edit, const std::string& folder_id,
+                         const std::string& object_id, bool first);
 
 // Takes an entry out of its folder.
 void RemoveFolderObject(Edit* edit, FolderObject* entry);

@@ -21,7 +21,8 @@ void AddStoredObject(Database* database, const std::string& id,
                      Changes* changes) {
   const Type& type = Type::Get(id);
   const auto record = type.New();
-  if (record && database->LoadObject(id, record.get(), true)) {
+  if (record && database->LoadObject(id, record.get(), true) &&
+      !type.id(*record).empty()) {
     changes->AddObject(type, *record, /*add_index_changes=*/true);
   }
 }
@@ -110,6 +111,7 @@ bool Handlers::DownloadObject(const DownloadObject_Request& request,
 bool Handlers::LoadObject(const LoadObject_Request& request,
                           LoadObject_Response* response, Changes* changes) {
   constexpr double kTimeoutSeconds = 60;
+  if (!application_) return false;
   return object_loader_->Await(request.user_action_id(), request.id(),
                                request.secret_path(), request.stage(), response,
                                changes, kTimeoutSeconds);

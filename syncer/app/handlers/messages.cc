@@ -80,19 +80,16 @@ int Annotate(Edit* edit, const SendMessage_Request& request,
     if (!is_reply && last->annotation().is_last_for_annotation()) {
       last->mutable_annotation()->set_is_last_for_annotation(false);
       edit->Changed(last, {Message::kAnnotationFieldNumber});
-    } else if (!is_reply) {
-      annotation->set_is_last_for_annotation(true);
     }
   } else {
     annotation->set_id(annotation_id);
-    if (!is_reply) {
-      annotation->set_is_last_for_annotation(true);
-      annotation->set_creator_user_id(user_id);
-    } else if (replied && ids.empty()) {
+    if (!is_reply) annotation->set_creator_user_id(user_id);
+    if (replied && ids.empty()) {
       replied->set_has_replies(true);  // the server finds out by itself
       edit->Changed(replied);
     }
   }
+  if (!is_reply) annotation->set_is_last_for_annotation(true);
   if (request.is_feedback_sticker_response()) {
     annotation->set_is_feedback_sticker_response(true);
   }
@@ -268,8 +265,9 @@ bool Handlers::ToggleMessageLike(const ToggleMessageLike_Request& request,
         return like.user_id() == user_id_ &&
                like.emoji_name() == request.emoji_name();
       });
-  auto* like = known != likes->end() ? &*known : likes->Add();
-  if (known != likes->end()) {
+  const bool is_new = known == likes->end();
+  auto* like = is_new ? likes->Add() : &*known;
+  if (!is_new) {
     like->set_liked(request.has_liked() ? request.liked() : !like->liked());
     if (request.has_emoji_name()) {
       like->set_emoji_name(request.emoji_name());

@@ -18,6 +18,8 @@ using namespace proto::handlers;  // the requests and responses
 using proto::access::AccessUpdate;
 using proto::access::ThreadAccess;
 using proto::folders::FolderEnum;
+using proto::threads::InvitedThreadMemberEnum;
+using proto::threads::ThreadMemberEnum;
 
 namespace {
 
@@ -29,11 +31,28 @@ std::string Join(const std::vector<std::string>& ids) {
   return text;
 }
 
-// Sets another access level, or none.
+// Whether the level is one that this engine knows. Any other would read as OWN.
 template <typename T>
-void UpdateLevel(Edit* edit, const AccessUpdate& update, T* member) {
+bool HasKnownLevel(const T& message) {
+  return message.has_thread_access_level() || message.unknown_fields().empty();
+}
+
+bool HaveKnownLevels(const UpdateThreadMembers_Request& request) {
+  const auto have = [](const Updates& updates) {
+    return std::all_of(updates.begin(), updates.end(),
+                       HasKnownLevel<AccessUpdate>);
+  };
+  return have(request.user_updates()) && have(request.folder_updates()) &&
+         have(request.invited_member_updates()) &&
+         (request.contacts().empty() || HasKnownLevel(request));
+}
+
+// Sets another access level, or removes the member.
+template <typename T, typename Level>
+void UpdateLevel(Edit* edit, const AccessUpdate& update, Level removed,
+                 T* member) {
   if (RemovesAccess(update)) {
-    member->set_level(std::decay_t<decltype(member->level())>(-10));
+    member->set_level(removed);
     edit->Changed(member, {T::kLevelFieldNumber});
   } else if (member->thread_access_level() != update.thread_access_level()) {
     member->set_thread_access_level(update.thread_access_level());
@@ -63,6 +82,34 @@ void LeaveOwnFolders(Edit* edit, const std::string& thread_id,
       });
 }
 
+// Of several updates for one id only the last counts.
+Updates LastUpdates(const Updates& updates) {
+  Updates last;
+  for (auto i = updates.begin(); i != updates.end(); ++i) {
+    if (std::none_of(i + 1, updates.end(), [i](const auto& later) {
+          return later.id() == i->id();
+        })) {
+      *last.Add() = *i;
+    }
+  }
+  return last;
+}
+
+// The updates by the ids that the folders have by now. False when the thread
+// would be filed where nobody finds it.
+bool ReadFolderUpdates(Edit* edit, const Updates& requested, Updates* updates) {
+  *updates = requested;
+  for (AccessUpdate& update : *updates) {
+    if (ID::Type(update.id()) == proto::id::FOLDER) {
+      update.set_id(CurrentFolderId(edit, update.id()));
+    } else if (!RemovesAccess(update)) {
+      return false;
+    }
+  }
+  *updates = LastUpdates(*updates);
+  return true;
+}
+
 // Whether the thread is taken from one shared folder and put into another.
 bool IsMoveBetweenSharedFolders(Edit* edit, const Updates& updates,
                                 const std::vector<FolderObject*>& entries) {
@@ -82,19 +129,6 @@ bool IsMoveBetweenSharedFolders(Edit* edit, const Updates& updates,
          });
 }
 
-// Of several updates for one id only the last counts.
-std::vector<const AccessUpdate*> LastUpdates(const Updates& updates) {
-  std::vector<const AccessUpdate*> last;
-  for (auto i = updates.begin(); i != updates.end(); ++i) {
-    if (std::none_of(i + 1, updates.end(), [i](const auto& later) {
-          return later.id() == i->id();
-        })) {
-      last.push_back(&*i);
-    }
-  }
-  return last;
-}
-
 // Files the thread as the updates say. Answers whether more people see it then.
 bool UpdateFolders(Edit* edit, const std::string& thread_id,
                    const Updates& updates) {
@@ -106,27 +140,26 @@ bool UpdateFolders(Edit* edit, const std::string& thread_id,
                           });
   const bool is_move = IsMoveBetweenSharedFolders(edit, updates, entries);
   bool is_shared = false;
-  for (const AccessUpdate* update : LastUpdates(updates)) {
+  for (const AccessUpdate& update : updates) {
     bool is_filed = false;
     for (FolderObject* entry : entries) {
-      if (entry->folder_id() != update->id()) continue;
+      if (entry->folder_id() != update.id()) continue;
       is_filed = true;
-      if (RemovesAccess(*update)) {
+      if (RemovesAccess(update)) {
         entry->set_move_context(is_move);
         entry->set_deleted(true);
         edit->Changed(entry, {FolderObject::kDeletedFieldNumber});
-      } else if (entry->thread_access_level() !=
-                 update->thread_access_level()) {
-        entry->set_thread_access_level(update->thread_access_level());
+      } else if (entry->thread_access_level() != update.thread_access_level()) {
+        entry->set_thread_access_level(update.thread_access_level());
         edit->Changed(entry, {FolderObject::kThreadAccessLevelFieldNumber});
       }
     }
-    if (is_filed || RemovesAccess(*update)) continue;
-    FolderObject* entry = CreateFolderObject(edit, update->id(), thread_id,
-                                             update->thread_access_level());
-    entry->set_position(GenerateFolderPosition(edit, update->id(), false));
+    if (is_filed || RemovesAccess(update)) continue;
+    FolderObject* entry = CreateFolderObject(edit, update.id(), thread_id,
+                                             update.thread_access_level());
+    entry->set_position(GenerateFolderPosition(edit, update.id(), false));
     entry->set_move_context(is_move);
-    const Folder* folder = edit->Read<Folder>(update->id());
+    const Folder* folder = edit->Read<Folder>(update.id());
     is_shared |= folder && folder->folder_type() == FolderEnum::SHARED;
   }
   return is_shared;
@@ -137,10 +170,15 @@ bool UpdateFolders(Edit* edit, const std::string& thread_id,
 bool Handlers::UpdateThreadMembers(const UpdateThreadMembers_Request& request,
                                    UpdateThreadMembers_Response*,
                                    Changes* changes) {
+  if (!HaveKnownLevels(request)) return false;
   Edit edit(database_->storage(), changes);
   Thread* thread = edit.Read<Thread>(request.thread_id());
   if (!thread || !edit.Read<User>(user_id_, false)) return false;
   const std::string& thread_id = thread->id();
+  Updates folder_updates;
+  if (!ReadFolderUpdates(&edit, request.folder_updates(), &folder_updates)) {
+    return false;
+  }
 
   for (const auto& contact : request.contacts()) {
     CreateInvitedThreadMember(&edit, thread_id, contact,
@@ -154,24 +192,24 @@ bool Handlers::UpdateThreadMembers(const UpdateThreadMembers_Request& request,
                           });
   std::vector<std::string> added_ids;
   std::vector<std::string> removed_ids;
-  for (const AccessUpdate* update : LastUpdates(request.user_updates())) {
-    const std::string& user_id = update->id();
+  for (const AccessUpdate& update : LastUpdates(request.user_updates())) {
+    const std::string& user_id = update.id();
     if (ID::Type(user_id) != proto::id::USER) continue;
     const std::map<std::string, std::string> arguments = {
         {"thread_id", thread_id}, {"user_id", user_id}};
     const auto member = members.find(user_id);
     if (member == members.end()) {
-      if (RemovesAccess(*update)) continue;
+      if (RemovesAccess(update)) continue;
       CreateThreadMember(&edit, thread_id, user_id,
-                         update->thread_access_level());
+                         update.thread_access_level());
       added_ids.push_back(user_id);
       metrics_->Record("add_thread_member", arguments);
-    } else if (user_id == user_id_ && RemovesAccess(*update)) {
-      LeaveOwnFolders(&edit, thread_id, user_id_, request.folder_updates());
+    } else if (user_id == user_id_ && RemovesAccess(update)) {
+      LeaveOwnFolders(&edit, thread_id, user_id_, folder_updates);
       metrics_->Record("remove_own_thread_member", arguments);
     } else {
-      UpdateLevel(&edit, *update, member->second);
-      if (!RemovesAccess(*update)) continue;
+      UpdateLevel(&edit, update, ThreadMemberEnum::REMOVED, member->second);
+      if (!RemovesAccess(update)) continue;
       removed_ids.push_back(user_id);
       metrics_->Record("remove_thread_member", arguments);
     }
@@ -186,15 +224,16 @@ bool Handlers::UpdateThreadMembers(const UpdateThreadMembers_Request& request,
         "remove_thread_member_multi",
         {{"thread_id", thread_id}, {"recipient_ids", Join(removed_ids)}});
   }
-  for (const AccessUpdate* update :
+  for (const AccessUpdate& update :
        LastUpdates(request.invited_member_updates())) {
-    auto* member = edit.Read<InvitedThreadMember>(update->id());
-    if (member) UpdateLevel(&edit, *update, member);
+    auto* member = edit.Read<InvitedThreadMember>(update.id());
+    if (member) {
+      UpdateLevel(&edit, update, InvitedThreadMemberEnum::REMOVED, member);
+    }
   }
 
-  const bool is_shared =
-      UpdateFolders(&edit, thread_id, request.folder_updates()) ||
-      !request.contacts().empty() || !added_ids.empty();
+  const bool is_shared = UpdateFolders(&edit, thread_id, folder_updates) ||
+                         !request.contacts().empty() || !added_ids.empty();
   if (thread->personal() && is_shared) {
     thread->set_personal(false);
     edit.Changed(thread, {Thread::kPersonalFieldNumber});

@@ -67,7 +67,8 @@ TEST_F(UsersTest, Updates) {
        "emails { address: 'a' send_notifications: true }"},
       {"emails { address: 'a' send_notifications: true } "
        "unverified_emails { address: 'b' } unverified_emails { address: 'c' }",
-       "email { address: 'a' } remove_unverified_email { address: 'b' }",
+       "email { address: 'a' send_notifications: false } "
+       "remove_unverified_email { address: 'b' }",
        "emails { address: 'a' send_notifications: false } "
        "unverified_emails { address: 'c' } dirty: 23 dirty: 40"},
       {"personal_task_thread_ids: 'a'", "personal_task_thread_ids: ''",

@@ -92,14 +92,14 @@ void JsSyncerLoader::LoadSidebar(const std::string& user_id) {
   }
 }
 
-void JsSyncerLoader::LoadFolder(const std::string& id) {
-  LoadObject(id, false);
-  LoadIndex("FolderObject/folder/" + id, false);
+void JsSyncerLoader::LoadFolder(const std::string& folder_id) {
+  const Folder* folder = Load<Folder>(folder_id);
+  LoadIndex("FolderObject/folder/" + CurrentId(folder, folder_id), false);
 }
 
-void JsSyncerLoader::LoadWorkgroup(const std::string& id) {
-  const Workgroup* workgroup = Load<Workgroup>(id);
-  LoadIndex("Thread/workgroup/" + id, false);
+void JsSyncerLoader::LoadWorkgroup(const std::string& workgroup_id) {
+  const Workgroup* workgroup = Load<Workgroup>(workgroup_id);
+  LoadIndex("Thread/workgroup/" + CurrentId(workgroup, workgroup_id), false);
   if (workgroup && workgroup->has_folder_id()) {
     LoadFolder(workgroup->folder_id());
   }

@@ -77,6 +77,14 @@ class JsSyncerLoader {
   void LoadFragmentCollection(const std::string& id);
 
  private:
+  // The lists of an object that the server has named since it was asked for
+  // stand under its new id.
+  template <typename T>
+  static const std::string& CurrentId(const T* record,
+                                      const std::string& asked) {
+    return record && record->has_id() ? record->id() : asked;
+  }
+
   // In objects.cc.
   void LoadFolderObject(const std::string& id);
   void LoadThreadWithThumbnail(const std::string& id);
@@ -102,8 +110,8 @@ class JsSyncerLoader {
   void LoadMessageListScroll();
   void LoadFolderGridScroll();
   void LoadSidebar(const std::string& user_id);
-  void LoadFolder(const std::string& id);
-  void LoadWorkgroup(const std::string& id);
+  void LoadFolder(const std::string& folder_id);
+  void LoadWorkgroup(const std::string& workgroup_id);
   void LoadAllDocuments();
 
   Database* const database_;

@@ -53,7 +53,9 @@ google::protobuf::Message* JsSyncerLoader::LoadObject(const std::string& id,
 
   google::protobuf::Message* record =
       AddPayloadObject(response_->mutable_objects(), id);
-  if (!record || !database_->LoadObject(id, record, true)) {
+  if (!record || !database_->LoadObject(id, record, true) ||
+      Type::Get(id).id(*record).empty()) {
+    if (record) record->Clear();  // of what a damaged value left
     if (ID::parseTavrelRecordViewSyncerId(id).size() == 3) {
       LOG(INFO) << "User record view " << id << " has not downloaded yet.";
       return nullptr;

@@ -28,10 +28,7 @@ double MillisecondsSince(int64_t start_usec) {
 void JsSyncerLoader::LoadThread(const LoadData_Request_BulkLoad& load) {
   const int64_t start_usec = timestamp();
   const Thread* thread = Load<Thread>(load.arg0());
-  // The lists of a thread that the server has named meanwhile stand under its
-  // new id.
-  const std::string id =
-      thread && thread->has_id() ? thread->id() : load.arg0();
+  const std::string& id = CurrentId(thread, load.arg0());
   if (thread && thread->has_document_id()) LoadDocument(*thread);
 
   const auto* messages = LoadIndex("Message/" + id, false);
@@ -65,8 +62,7 @@ void JsSyncerLoader::LoadDocument(const Thread& thread) {
     LoadObject(document->user_document_overlay_id(), false);
   }
   if (has_record_views) {
-    LoadIndex("ThreadRecordView/" + (thread.has_id() ? thread.id() : ""),
-              false);
+    LoadIndex("ThreadRecordView/" + thread.id(), false);
   }
   if (!index) return;
 

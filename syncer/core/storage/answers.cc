@@ -1,13 +1,11 @@
-// Merging the server's answer to the edits that were sent. What becomes of one
-// record:
+// Merging the server's answer to the edits that were sent. What is stored of a
+// record afterwards:
 //
-//   answered, not edited since       the server's copy
-//   answered, edited meanwhile       the server's copy with the newer edits,
-//                                    which are sent next
-//   answered with less than is here  as it is
-//   left out                         settled as it is; deleted when it has no
-//   id
-//                                    of the server
+//   answered                       the server's copy
+//   answered, edited meanwhile     the same with the newer edits, to be sent
+//   answered with an older copy    what was stored
+//   left out                       what was stored, counted as saved
+//   left out and made here         the same, deleted
 //
 // Each is written by itself, so that a failure leaves the others as they are.
 

@@ -1,8 +1,12 @@
-// Fragments are stored under the collection that they belong to, which may be a
-// part (EXTRA) of another one:
+// Fragments are stored under the collection that they belong to:
 //
-//   fragment_collection/COLLECTION fragment_collection/COLLECTION/EXTRA
-//   fragment/COLLECTION>/FRAGMENT           fragment/COLLECTION/EXTRA>/FRAGMENT
+//   fragment_collection/COLLECTION
+//   fragment/COLLECTION>/FRAGMENT
+//
+// A collection may have parts, whose keys go on with "/" and the part's name:
+//
+//   fragment_collection/COLLECTION/EXTRA
+//   fragment/COLLECTION/EXTRA>/FRAGMENT
 
 #include <map>
 

@@ -6,19 +6,20 @@
 //   tempid/temp:A...                        the id that the server gave instead
 //   chunk/THREAD/ROW                        all cells of a spreadsheet's row
 //   dchunk/THREAD/ROW                       one of them has unsaved edits
-//   parcel/data/A/KEY                       a parcel: its type's letter, its
-//   key parcel/download/A/KEY/VERSION           one that waits to be downloaded
+//   parcel/data/A/KEY                       a parcel, by its type's letter
+//   parcel/download/A/KEY/VERSION           one that waits to be downloaded
 //   parcel/pending/C/KEY                    one that waits to be processed
 //   local-document-snapshots/DOCUMENT/TIME
 //   local-document-snapshots-metadata/TIME
 //   local-document-snapshots-storage-size/
 //   fragment/COLLECTION[/EXTRA]>/ID         a fragment of a search collection
 //   fragment_collection/COLLECTION[/EXTRA]
-//   index/...  checksum/...  preference/... see index.cc, checksum.cc,
-//                                           preferences.cc
+//   index/...                               see index.cc
+//   checksum/...                            see checksum.cc
+//   preference/...                          see preferences.cc
 //
 // Ids stand in keys as they are, and may contain "/". Times are eight bytes,
-// highest first. Marks such as "dirty/" have empty values.
+// the most significant first. Marks such as "dirty/" have empty values.
 
 #ifndef SYNCER_CORE_STORAGE_KEYS_H_
 #define SYNCER_CORE_STORAGE_KEYS_H_

@@ -31,14 +31,14 @@ bool OnlyContentIsDirty(const Section& section) {
 // A record of another class than its id's would be taken for what it is not.
 bool CanWrite(const AnyRecord& record) {
   const Type& type = Type::Get(record);
-  const std::string id = type.id(record);
-  const proto::id::Type id_type = ID::Type(id);
-  if ((HasObjectKey(id_type) || id_type == proto::id::CELL_SECTION) &&
-      (type.prototype() == nullptr || type.IsRecord(record))) {
-    return true;
+  if (type.prototype() == nullptr || type.IsRecord(record)) {
+    const proto::id::Type id_type = ID::Type(type.id(record));
+    if (HasObjectKey(id_type) || id_type == proto::id::CELL_SECTION) {
+      return true;
+    }
   }
-  LOG(ERROR) << "Did not write a " << record.GetTypeName() << " under the ID '"
-             << id << "'";
+  LOG(ERROR) << "Did not write a " << record.GetTypeName()
+             << " under an ID of type " << type.type();
   return false;
 }
 

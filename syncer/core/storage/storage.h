@@ -23,9 +23,9 @@
 // An object made here has a temporary id until the server names it. Read
 // follows the old id to the record for as long as anybody asks for it.
 //
-// Any thread may call. Reads take no lock: each sees a write wholly or not at
-// all. Writes hold the storage lock from their first read to the last of their
-// batches.
+// Any thread may call. Reads take no lock, but for those of fragments: each
+// sees a write wholly or not at all. Writes hold the storage lock from their
+// first read to the last of their batches.
 
 #ifndef SYNCER_CORE_STORAGE_STORAGE_H_
 #define SYNCER_CORE_STORAGE_STORAGE_H_

@@ -1,10 +1,11 @@
-// What a batch holds for one record:
+// What a batch stores for one record:
 //
-//   object/A/tttAA000001  the record
-//   index/...             its places in lists      } without those that the
-//   checksum/...          once it has no edits     } stored copy had
-//   dirty/tttAA000001     while it has some
-//   tempid/temp:A...      where it was stored under a temporary id before
+//   object/A/tttAA000001   the record
+//   index/...              its places in lists; what the stored copy had is
+//                          deleted first
+//   dirty/tttAA000001      while it has unsaved edits
+//   checksum/...           once it has none
+//   tempid/temp:A...       where it was stored under a temporary id before
 
 #include "syncer/core/storage/write_state.h"
 

@@ -1,0 +1,84 @@
+#include "syncer/app/handlers/folder_fixture.h"
+#include "syncer/core/bytes.h"
+#include "testing/handler_text.h"
+
+namespace syncer {
+namespace {
+
+using namespace proto::handlers;  // the requests and responses
+
+class SearchTest : public FolderTest {
+ protected:
+  SearchAutocomplete_Response Search(const std::string& request) {
+    SearchAutocomplete_Response response;
+    EXPECT_TRUE(engine_.Call(
+        &Handlers::SearchAutocomplete,
+        HandlerMessage<SearchAutocomplete_Request>(request), &response));
+    return response;
+  }
+};
+
+TEST_F(SearchTest, GoesOnWithoutTheServer) {
+  // Half an answer counts as none.
+  engine_.api.on().SearchAutocomplete = [](const auto&, auto* answer) {
+    answer->add_results()->mutable_company_member()->set_user_id("uuuAE000002");
+    return false;
+  };
+  EXPECT_EQ(ToBytes(Search("types: 0x20 search_server: true local_results {}")),
+            "\x12\x06\x0a\x04\x08\x80\x80\x01\x18" + std::string(1, '\0'));
+  EXPECT_EQ(HandlerText(Search("types: 0x20 local_results {}")), "");
+}
+
+TEST_F(SearchTest, AddsWhatOnlyTheServerKnows) {
+  proto::api::SearchAutocompleteRequest sent;
+  engine_.api.on().SearchAutocomplete = [&sent](const auto& request,
+                                                auto* answer) {
+    sent = request;
+    *answer = Record<proto::api::SearchAutocompleteResponse>(
+        "results { id: 'f1' company_member { name: 'a' user_id: 'u1' } } "
+        "results { id: 'f2' company_member { name: 'b' user_id: 'u2' } } "
+        "results { id: 'f2' company_member { name: 'b' user_id: 'u2' } } "
+        "results { id: 'f3' company_member { name: 'c' user_id: 'u3' } } "
+        "results { id: 'f4' company_member { name: 'd' } } "
+        "results { id: 'f5' tavrel_record { id: 'r5' name: 'e' } } "
+        "results { id: 'f6' tavrel_record { id: 'r6' name: 'f' } }");
+    return true;
+  };
+  const SearchAutocomplete_Response response = Search(
+      "query: 'q' types: 0x100000020 search_server: true local_results { "
+      "results { entries { id: 'u1' } entries { id: 'f3' } } "
+      "results { entries { id: 'f5' } entries { id: 'r6' } } }");
+  // The server gets all types, and no limit when there is none.
+  EXPECT_EQ(sent.ShortDebugString(),
+            "query: \"q\" types: 4294967328 num_results: -1 tavrel_org_id: "
+            "\"\"");
+  EXPECT_EQ(response.duplicate_count(), 3);
+  ASSERT_EQ(response.results().results_size(), 1);
+  std::string entries;
+  for (const auto& entry : response.results().results(0).entries()) {
+    entries += entry.id() + " " + std::to_string(entry.type()) + " " +
+               entry.title() + " " + entry.secret_path() + " " +
+               std::to_string(entry.object_type()) + "\n";
+  }
+  EXPECT_EQ(entries,
+            "f2 16384 b u2 32\nf2 16384 b u2 32\nf5 16777216 e r5 16777216\n");
+}
+
+TEST_F(SearchTest, FindsLocalRecords) {
+  Store<Folder>({"id: 'fffAO000001' title: 'Budget'"});
+  const auto response = Search("query: 'bud' types: 8");
+  ASSERT_EQ(response.results().results_size(), 1);
+  EXPECT_EQ(response.results().results(0).entries(0).id(), "fffAO000001");
+  EXPECT_FALSE(response.has_duplicate_count());
+
+  AutocompleteFindMatches_Request request;
+  request.set_types(8);
+  request.set_query("the budget of");
+  AutocompleteFindMatches_Response matches;
+  EXPECT_TRUE(
+      engine_.Call(&Handlers::AutocompleteFindMatches, request, &matches));
+  EXPECT_EQ(HandlerText(matches), "matched_tokens: \"budget\"");
+}
+
+}  // namespace
+}  // namespace syncer
