@@ -62,7 +62,7 @@ bool Handlers::ResolveInviteLink(const ResolveInviteLink_Request& request,
         SET(out, request, url_slug);
       },
       [&](const auto& answer) {
-        // A folder that the user is in already comes with an error.
+        // With an error too, the editor goes where the link leads.
         const bool applied =
             ApplyUnlessError(application_, answer.syncer_response());
         SET_IF(response, answer, folder_id);
