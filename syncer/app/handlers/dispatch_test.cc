@@ -46,7 +46,9 @@ TEST(Dispatch, AnswersOnlyWhatItKnows) {
     EXPECT_EQ(CopiesEverything(&changes), c.answer) << c.handler;
     const auto errors = log.errors();
     ASSERT_EQ(errors.size(), c.error ? 1u : 0u) << c.handler;
-    if (c.error) EXPECT_TRUE(errors[0].starts_with(c.error)) << errors[0];
+    if (c.error) {
+      EXPECT_TRUE(errors[0].starts_with(c.error)) << errors[0];
+    }
   }
 }
 
