@@ -66,6 +66,17 @@ Thread* CreateThread(Edit* edit, const std::string& id,
   return thread;
 }
 
+void SetThreadClass(const StartThread_Request& request, Thread* thread) {
+  const int people = request.user_ids_size() + request.contacts_size();
+  if (request.has_thread_class()) {
+    thread->set_thread_class(request.thread_class());
+  } else if (people > 1 || !request.folder_ids().empty()) {
+    thread->set_thread_class(ThreadEnum::GROUP_CHAT);
+  } else if (people == 1) {
+    thread->set_thread_class(ThreadEnum::TWO_PERSON_CHAT);
+  }
+}
+
 ThreadMember* CreateOwnMember(Edit* edit, const std::string& thread_id,
                               const std::string& user_id, int64_t now) {
   ThreadMember* member =
@@ -77,6 +88,55 @@ ThreadMember* CreateOwnMember(Edit* edit, const std::string& thread_id,
   member->set_added_by(user_id);
   member->set_level(proto::threads::ThreadMemberEnum::PARTICIPANT);
   return member;
+}
+
+void AddFirstMessage(Edit* edit, const Message& request,
+                     const std::string& user_id, int64_t now, Thread* thread) {
+  const std::string id = ID::NewTempId(proto::id::MESSAGE);
+  Message* message = edit->Create<Message>(id);
+  message->MergeFrom(request);
+  message->set_id(id);
+  message->set_thread_id(thread->id());
+  message->set_root_id(thread->id());
+  message->set_created_usec(now);
+  message->set_author_id(user_id);
+  *thread->mutable_inbox_record()->mutable_snippet_message() = *message;
+}
+
+// Adds the people whom the user begins a chat with, and names it after them
+// where it has no title. Answers how many they are.
+int AddOthers(Edit* edit,
+              const google::protobuf::RepeatedPtrField<std::string>& user_ids,
+              const std::string& own_id, Thread* thread) {
+  auto* inbox_record = thread->mutable_inbox_record();
+  if (user_ids.size() > 1) inbox_record->add_snippet_picture_user_ids(own_id);
+  std::vector<std::string> names;
+  int members = 0;
+  for (const std::string& user_id : user_ids) {
+    if (user_id == own_id) continue;
+    CreateThreadMember(edit, thread->id(), user_id, ThreadAccess::OWN);
+    ++members;
+    inbox_record->add_snippet_picture_user_ids(user_id);
+    const User* user = edit->Read<User>(user_id);
+    if (!user) continue;
+    names.push_back(user_ids.size() == 1 ? user->name() : user->first_name());
+  }
+  inbox_record->set_title_from_other_user_names(JoinNames(names));
+  inbox_record->set_effective_title(thread->has_title() ? thread->title()
+                                    : names.empty()     ? kUntitled
+                                                        : JoinNames(names));
+  return members;
+}
+
+// The inbox shows the user first and then others of the folder.
+void ShowPictures(const std::string& own_id,
+                  const std::set<std::string>& member_ids,
+                  Thread::InboxRecord* inbox_record) {
+  inbox_record->add_snippet_picture_user_ids(own_id);
+  for (const std::string& id : member_ids) {
+    if (inbox_record->snippet_picture_user_ids_size() >= kMaxPictures) return;
+    if (id != own_id) inbox_record->add_snippet_picture_user_ids(id);
+  }
 }
 
 // A folder that a document made in `folder` is filed in as well, or none. False
@@ -177,55 +237,20 @@ bool Handlers::StartThread(const StartThread_Request& request,
   const std::string id = ID::NewTempId(proto::id::THREAD);
   response->set_thread_id(id);
   Thread* thread = CreateThread(&edit, id, user_id_);
-  auto* inbox_record = thread->mutable_inbox_record();
   if (request.thread_class() != ThreadEnum::CHANNEL) {
     thread->set_inbox_position(now);
   }
   if (!request.title().empty()) thread->set_title(request.title());
-  const int people = request.user_ids_size() + request.contacts_size();
-  if (request.has_thread_class()) {
-    thread->set_thread_class(request.thread_class());
-  } else if (people > 1 || !request.folder_ids().empty()) {
-    thread->set_thread_class(ThreadEnum::GROUP_CHAT);
-  } else if (people == 1) {
-    thread->set_thread_class(ThreadEnum::TWO_PERSON_CHAT);
-  }
+  SetThreadClass(request, thread);
   CreateOwnMember(&edit, id, user_id_, now);
   for (const std::string& folder_id : request.folder_ids()) {
     const Folder* folder = edit.Read<Folder>(folder_id);
     if (folder) CreateFolderObject(&edit, folder->id(), id, ThreadAccess::OWN);
   }
   if (request.has_message()) {
-    const std::string message_id = ID::NewTempId(proto::id::MESSAGE);
-    Message* message = edit.Create<Message>(message_id);
-    message->MergeFrom(request.message());
-    message->set_id(message_id);
-    message->set_thread_id(id);
-    message->set_root_id(id);
-    message->set_created_usec(now);
-    message->set_author_id(user_id_);
-    *inbox_record->mutable_snippet_message() = *message;
+    AddFirstMessage(&edit, request.message(), user_id_, now, thread);
   }
-
-  if (request.user_ids_size() > 1) {
-    inbox_record->add_snippet_picture_user_ids(user_id_);
-  }
-  std::vector<std::string> names;
-  int members = 0;
-  for (const std::string& user_id : request.user_ids()) {
-    if (user_id == user_id_) continue;
-    CreateThreadMember(&edit, id, user_id, ThreadAccess::OWN);
-    ++members;
-    inbox_record->add_snippet_picture_user_ids(user_id);
-    const User* user = edit.Read<User>(user_id);
-    if (!user) continue;
-    names.push_back(request.user_ids_size() == 1 ? user->name()
-                                                 : user->first_name());
-  }
-  inbox_record->set_title_from_other_user_names(JoinNames(names));
-  inbox_record->set_effective_title(thread->has_title() ? thread->title()
-                                    : names.empty()     ? kUntitled
-                                                        : JoinNames(names));
+  const int members = AddOthers(&edit, request.user_ids(), user_id_, thread);
   for (const auto& contact : request.contacts()) {
     CreateInvitedThreadMember(&edit, id, contact, ThreadAccess::OWN);
   }
@@ -286,15 +311,7 @@ bool Handlers::CreateDocument(const CreateDocument_Request& request,
 
   auto* inbox_record = thread->mutable_inbox_record();
   inbox_record->set_effective_title(kUntitled);
-  if (is_shared) {
-    inbox_record->add_snippet_picture_user_ids(user_id_);
-    for (const std::string& member_id : member_ids) {
-      if (inbox_record->snippet_picture_user_ids_size() >= kMaxPictures) break;
-      if (member_id != user_id_) {
-        inbox_record->add_snippet_picture_user_ids(member_id);
-      }
-    }
-  }
+  if (is_shared) ShowPictures(user_id_, member_ids, inbox_record);
   if (request.has_miniapp_type()) {
     inbox_record->set_miniapp_mode_type(request.miniapp_type());
   }
