@@ -1,4 +1,4 @@
-#include "syncer/app/handlers/folder_fixture.h"
+#include "syncer/app/handlers/handler_fixture.h"
 #include "syncer/core/storage/keys.h"
 #include "testing/full_disk.h"
 
@@ -7,7 +7,7 @@ namespace {
 
 using namespace proto::handlers;  // the requests and responses
 
-class ChecksumsTest : public FolderTest {
+class ChecksumsTest : public HandlerTest {
  protected:
   bool IsSafe(const std::string& id) {
     engine_.Metrics();

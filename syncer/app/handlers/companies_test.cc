@@ -1,4 +1,4 @@
-#include "syncer/app/handlers/folder_fixture.h"
+#include "syncer/app/handlers/handler_fixture.h"
 #include "testing/handler_text.h"
 
 namespace syncer {
@@ -6,7 +6,7 @@ namespace {
 
 using namespace proto::handlers;  // the requests and responses
 
-class CompaniesTest : public FolderTest {
+class CompaniesTest : public HandlerTest {
  protected:
   CompaniesTest() {
     Store<Company>({"id: 'cccAc000001' name: 'a'"});

@@ -1,6 +1,6 @@
 #include <set>
 
-#include "syncer/app/handlers/folder_fixture.h"
+#include "syncer/app/handlers/handler_fixture.h"
 #include "syncer/core/bytes.h"
 #include "testing/handler_text.h"
 
@@ -9,7 +9,7 @@ namespace {
 
 using namespace proto::handlers;  // the requests and responses
 
-class ContactsTest : public FolderTest {
+class ContactsTest : public HandlerTest {
  protected:
   template <typename Request, typename Response>
   std::string Answer(bool (Handlers::*method)(const Request&, Response*,

@@ -1,13 +1,13 @@
 #include <modp_b64.h>
 
-#include "syncer/app/handlers/folder_fixture.h"
+#include "syncer/app/handlers/handler_fixture.h"
 
 namespace syncer {
 namespace {
 
 using namespace proto::handlers;  // the requests and responses
 
-class DiagnosticsTest : public FolderTest {
+class DiagnosticsTest : public HandlerTest {
  protected:
   // The report of a thread as text, or "refused".
   std::string Report(const std::string& thread_id) {

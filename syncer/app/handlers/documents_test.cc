@@ -1,14 +1,14 @@
 #include <thread>
 
 #include "rollouts.pb.h"
-#include "syncer/app/handlers/folder_fixture.h"
+#include "syncer/app/handlers/handler_fixture.h"
 
 namespace syncer {
 namespace {
 
 using namespace proto::handlers;  // the requests and responses
 
-class DocumentsTest : public FolderTest {};
+class DocumentsTest : public HandlerTest {};
 
 TEST_F(DocumentsTest, SettingsAreTakenOverAndMarked) {
   Store<Thread>({"id: 'tttAA000001'"});

@@ -1,4 +1,4 @@
-#include "syncer/app/handlers/folder_fixture.h"
+#include "syncer/app/handlers/handler_fixture.h"
 #include "testing/log_lines.h"
 
 namespace syncer {
@@ -6,7 +6,7 @@ namespace {
 
 using namespace proto::handlers;  // the requests and responses
 
-class EditorMetricsTest : public FolderTest {
+class EditorMetricsTest : public HandlerTest {
  protected:
   // The metric that opening a thread gives, or "refused".
   std::string Open(const std::string& thread_id) {

@@ -1,4 +1,4 @@
-#include "syncer/app/handlers/folder_fixture.h"
+#include "syncer/app/handlers/handler_fixture.h"
 
 namespace syncer {
 namespace {
@@ -6,7 +6,7 @@ namespace {
 using namespace proto::handlers;  // the requests and responses
 using proto::folders::FolderEnum;
 
-class FilingTest : public FolderTest {
+class FilingTest : public HandlerTest {
  protected:
   // Moves an entry and answers what was written, or "refused".
   Texts Move(const std::string& entry_id, const std::string& folder_id,

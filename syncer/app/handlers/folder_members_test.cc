@@ -1,6 +1,6 @@
 #include <functional>
 
-#include "syncer/app/handlers/folder_fixture.h"
+#include "syncer/app/handlers/handler_fixture.h"
 
 namespace syncer {
 namespace {
@@ -10,7 +10,7 @@ using proto::folders::FolderEnum;
 
 using Metrics = std::vector<Engine::Metric>;
 
-class FolderMembersTest : public FolderTest {};
+class FolderMembersTest : public HandlerTest {};
 
 TEST_F(FolderMembersTest, AddingPeopleSharesAPrivateFolder) {
   Store<Folder>({"id: 'fffAO000001' parent_id: 'perAO000001'",

@@ -1,12 +1,12 @@
 #include "syncer/app/handlers/building_blocks.h"
-#include "syncer/app/handlers/folder_fixture.h"
+#include "syncer/app/handlers/handler_fixture.h"
 
 namespace syncer {
 namespace {
 
 using namespace proto::handlers;  // the requests and responses
 
-class FolderQueriesTest : public FolderTest {
+class FolderQueriesTest : public HandlerTest {
  protected:
   // The folders offered for an object, or "refused".
   Texts Targets(const std::string& object_id,

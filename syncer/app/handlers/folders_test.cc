@@ -1,4 +1,4 @@
-#include "syncer/app/handlers/folder_fixture.h"
+#include "syncer/app/handlers/handler_fixture.h"
 
 namespace syncer {
 namespace {
@@ -6,7 +6,7 @@ namespace {
 using namespace proto::handlers;  // the requests and responses
 using proto::folders::FolderEnum;
 
-class FoldersTest : public FolderTest {};
+class FoldersTest : public HandlerTest {};
 
 TEST_F(FoldersTest, AChildIsListedInItsParent) {
   Store<Folder>({"id: 'fffAO000001' folder_type: SHARED"});

@@ -59,6 +59,17 @@ inline bool ApplyUnlessError(Application* application,
   return !response.has_error() && Apply(application, response);
 }
 
+// For calls whose whole answer is what the server changed.
+template <typename Request, typename Fill>
+bool ForwardUpdate(Application* application,
+                   bool (API::*operation)(const Request&,
+                                          proto::api::SyncerResponse*),
+                   Fill fill) {
+  return Forward(application, operation, fill, [&](const auto& answer) {
+    return ApplyUnlessError(application, answer);
+  });
+}
+
 // For answers whose error is for the user to read: the call then succeeds, and
 // the response tells.
 template <typename Answer, typename Response>

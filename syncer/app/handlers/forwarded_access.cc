@@ -24,17 +24,12 @@ bool Handlers::RequestAccess(const RequestAccess_Request& request,
 
 bool Handlers::MoveFolder(const MoveFolder_Request& request,
                           MoveFolder_Response*, Changes*) {
-  return Forward(
-      application_, &API::MoveFolder,
-      [&](auto* out) {
-        SET(out, request, folder_id);
-        SET(out, request, new_parent_id);
-        SET(out, request, current_folder_id);
-        SET(out, request, action);
-      },
-      [&](const auto& answer) {
-        return ApplyUnlessError(application_, answer);
-      });
+  return ForwardUpdate(application_, &API::MoveFolder, [&](auto* out) {
+    SET(out, request, folder_id);
+    SET(out, request, new_parent_id);
+    SET(out, request, current_folder_id);
+    SET(out, request, action);
+  });
 }
 
 bool Handlers::JoinFolder(const JoinFolder_Request& request,

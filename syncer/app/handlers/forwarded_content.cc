@@ -15,31 +15,22 @@ using namespace proto::handlers;  // the requests and responses
 bool Handlers::RestoreDocumentVersion(
     const RestoreDocumentVersion_Request& request,
     RestoreDocumentVersion_Response*, Changes*) {
-  return Forward(
-      application_, &API::RestoreVersion,
-      [&](auto* out) {
-        database_->FillRestoreVersionRequest(out, request.message_id());
-      },
-      [&](const auto& answer) {
-        return ApplyUnlessError(application_, answer);
-      });
+  return ForwardUpdate(application_, &API::RestoreVersion, [&](auto* out) {
+    database_->FillRestoreVersionRequest(out, request.message_id());
+  });
 }
 
 bool Handlers::RestoreDocumentVersionFromHash(
     const RestoreDocumentVersionFromHash_Request& request,
     RestoreDocumentVersionFromHash_Response*, Changes*) {
-  return Forward(
-      application_, &API::RestoreVersionFromHash,
-      [&](auto* out) {
-        SET(out, request, secret_path);
-        SET(out, request, thread_id);
-        SET(out, request, document_id);
-        SET(out, request, version);
-        SET(out, request, sequence);
-      },
-      [&](const auto& answer) {
-        return ApplyUnlessError(application_, answer);
-      });
+  return ForwardUpdate(application_, &API::RestoreVersionFromHash,
+                       [&](auto* out) {
+                         SET(out, request, secret_path);
+                         SET(out, request, thread_id);
+                         SET(out, request, document_id);
+                         SET(out, request, version);
+                         SET(out, request, sequence);
+                       });
 }
 
 bool Handlers::LoadDocumentVersion(const LoadDocumentVersion_Request& request,
@@ -94,12 +85,8 @@ bool Handlers::LoadDocumentVersionHistory(
 
 bool Handlers::WipeoutThread(const WipeoutThread_Request& request,
                              WipeoutThread_Response*, Changes*) {
-  return Forward(
-      application_, &API::WipeoutThread,
-      [&](auto* out) { SET(out, request, thread_id); },
-      [&](const auto& answer) {
-        return ApplyUnlessError(application_, answer);
-      });
+  return ForwardUpdate(application_, &API::WipeoutThread,
+                       [&](auto* out) { SET(out, request, thread_id); });
 }
 
 bool Handlers::RecoverThread(const RecoverThread_Request& request,
@@ -197,56 +184,41 @@ bool Handlers::DebugRoot(const DebugRoot_Request& request, DebugRoot_Response*,
 bool Handlers::ConvertFolderToWorkgroup(
     const ConvertFolderToWorkgroup_Request& request,
     ConvertFolderToWorkgroup_Response*, Changes*) {
-  return Forward(
-      application_, &API::ConvertFolderToWorkgroup,
-      [&](auto* out) { SET(out, request, folder_id); },
-      [&](const auto& answer) {
-        return ApplyUnlessError(application_, answer);
-      });
+  return ForwardUpdate(application_, &API::ConvertFolderToWorkgroup,
+                       [&](auto* out) { SET(out, request, folder_id); });
 }
 
 bool Handlers::LoadWorkgroupData(const LoadWorkgroupData_Request& request,
                                  LoadWorkgroupData_Response*, Changes*) {
-  return Forward(
-      application_, &API::LoadWorkgroupData,
-      [&](auto* out) {
-        SET(out, request, workgroup_id);
-        SET(out, request, min_updated_usec);
-      },
-      [&](const auto& answer) {
-        return ApplyUnlessError(application_, answer);
-      });
+  return ForwardUpdate(application_, &API::LoadWorkgroupData, [&](auto* out) {
+    SET(out, request, workgroup_id);
+    SET(out, request, min_updated_usec);
+  });
 }
 
 bool Handlers::LoadUserData(const LoadUserData_Request& request,
                             LoadUserData_Response*, Changes*) {
-  return Forward(
-      application_, &API::LoadUserData,
-      [&](auto* out) { SET(out, request, user_id); },
-      [&](const auto& answer) {
-        return ApplyUnlessError(application_, answer);
-      });
+  return ForwardUpdate(application_, &API::LoadUserData,
+                       [&](auto* out) { SET(out, request, user_id); });
 }
 
 bool Handlers::UpdateWorkgroupChatThread(
     const UpdateWorkgroupChatThread_Request& request,
     UpdateWorkgroupChatThread_Response*, Changes*) {
-  return Forward(
-      application_, &API::UpdateWorkgroupChatThread,
-      [&](auto* out) {
-        SET(out, request, workgroup_id);
-        // The server takes each of these that it gets for a wish.
-        if (request.create_new_thread()) SET(out, request, create_new_thread);
-        if (!request.existing_thread_id().empty()) {
-          SET(out, request, existing_thread_id);
-        }
-        if (request.unlink_existing_thread()) {
-          SET(out, request, unlink_existing_thread);
-        }
-      },
-      [&](const auto& answer) {
-        return ApplyUnlessError(application_, answer);
-      });
+  return ForwardUpdate(application_, &API::UpdateWorkgroupChatThread,
+                       [&](auto* out) {
+                         SET(out, request, workgroup_id);
+                         // The server takes each of these that it gets for a
+                         // wish.
+                         if (request.create_new_thread())
+                           SET(out, request, create_new_thread);
+                         if (!request.existing_thread_id().empty()) {
+                           SET(out, request, existing_thread_id);
+                         }
+                         if (request.unlink_existing_thread()) {
+                           SET(out, request, unlink_existing_thread);
+                         }
+                       });
 }
 
 // --- Content of documents ---

@@ -1,4 +1,4 @@
-#include "syncer/app/handlers/folder_fixture.h"
+#include "syncer/app/handlers/handler_fixture.h"
 #include "syncer/core/storage/keys.h"
 
 namespace syncer {
@@ -6,7 +6,7 @@ namespace {
 
 using namespace proto::handlers;  // the requests and responses
 
-class LoadingTest : public FolderTest {
+class LoadingTest : public HandlerTest {
  protected:
   // What the server will answer, an ObjectResponse in text form.
   void Answer(const std::string& answer) {

@@ -1,11 +1,11 @@
-#include "syncer/app/handlers/folder_fixture.h"
+#include "syncer/app/handlers/handler_fixture.h"
 
 namespace syncer {
 namespace {
 
 using namespace proto::handlers;  // the requests and responses
 
-class LookupsTest : public FolderTest {};
+class LookupsTest : public HandlerTest {};
 
 TEST_F(LookupsTest, LinksLeadToObjects) {
   Store<Thread>(

@@ -3,7 +3,7 @@
 #include <thread>
 
 #include "rollouts.pb.h"
-#include "syncer/app/handlers/folder_fixture.h"
+#include "syncer/app/handlers/handler_fixture.h"
 #include "syncer/core/id.h"
 
 namespace syncer {
@@ -14,7 +14,7 @@ using proto::threads::MessageEnum;
 
 using Metrics = std::vector<Engine::Metric>;
 
-class MessagesTest : public FolderTest {
+class MessagesTest : public HandlerTest {
  protected:
   // Answers the new message's id.
   std::string Send(const std::string& message,

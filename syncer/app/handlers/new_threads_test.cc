@@ -1,4 +1,4 @@
-#include "syncer/app/handlers/folder_fixture.h"
+#include "syncer/app/handlers/handler_fixture.h"
 
 namespace syncer {
 namespace {
@@ -6,7 +6,7 @@ namespace {
 using namespace proto::handlers;  // the requests and responses
 using proto::threads::ThreadEnum;
 
-class NewThreadsTest : public FolderTest {
+class NewThreadsTest : public HandlerTest {
  protected:
   // Makes a document. Answers the ids of the folders that it is filed in, or
   // "refused".

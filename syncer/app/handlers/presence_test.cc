@@ -1,11 +1,11 @@
-#include "syncer/app/handlers/folder_fixture.h"
+#include "syncer/app/handlers/handler_fixture.h"
 
 namespace syncer {
 namespace {
 
 using namespace proto::handlers;  // the requests and responses
 
-class MessagingPresenceTest : public FolderTest {
+class MessagingPresenceTest : public HandlerTest {
  protected:
   MessagingPresenceTest() { clock_.SetWall(1'700'000'000'000'000); }
 };

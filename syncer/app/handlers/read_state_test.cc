@@ -1,11 +1,11 @@
-#include "syncer/app/handlers/folder_fixture.h"
+#include "syncer/app/handlers/handler_fixture.h"
 
 namespace syncer {
 namespace {
 
 using namespace proto::handlers;  // the requests and responses
 
-class ReadStateTest : public FolderTest {
+class ReadStateTest : public HandlerTest {
  protected:
   bool MarkAsRead(const std::string& thread_id, int64_t sequence = 0) {
     ThreadMarkAsRead_Request request;

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "syncer/app/handlers/folder_fixture.h"
+#include "syncer/app/handlers/handler_fixture.h"
 #include "syncer/core/bytes.h"
 #include "testing/handler_text.h"
 
@@ -9,7 +9,7 @@ namespace {
 
 using namespace proto::handlers;  // the requests and responses
 
-class RecordsTest : public FolderTest {
+class RecordsTest : public HandlerTest {
  protected:
   template <typename Request, typename Response>
   bool Call(bool (Handlers::*method)(const Request&, Response*, Changes*),

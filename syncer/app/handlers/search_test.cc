@@ -1,4 +1,4 @@
-#include "syncer/app/handlers/folder_fixture.h"
+#include "syncer/app/handlers/handler_fixture.h"
 #include "syncer/core/bytes.h"
 #include "testing/handler_text.h"
 
@@ -7,7 +7,7 @@ namespace {
 
 using namespace proto::handlers;  // the requests and responses
 
-class SearchTest : public FolderTest {
+class SearchTest : public HandlerTest {
  protected:
   SearchAutocomplete_Response Search(const std::string& request) {
     SearchAutocomplete_Response response;

@@ -1,11 +1,11 @@
-#include "syncer/app/handlers/folder_fixture.h"
+#include "syncer/app/handlers/handler_fixture.h"
 
 namespace syncer {
 namespace {
 
 using namespace proto::handlers;  // the requests and responses
 
-TEST_F(FolderTest, SnapshotsComeBackInTheOrderOfSaving) {
+TEST_F(HandlerTest, SnapshotsComeBackInTheOrderOfSaving) {
   SaveLocalDocumentSnapshot_Request save;
   save.set_document_id("dddAB000001");
   save.set_snapshot_time_usec(99);  // the engine's own time holds

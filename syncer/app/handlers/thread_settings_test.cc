@@ -1,4 +1,4 @@
-#include "syncer/app/handlers/folder_fixture.h"
+#include "syncer/app/handlers/handler_fixture.h"
 
 namespace syncer {
 namespace {
@@ -6,7 +6,7 @@ namespace {
 using namespace proto::handlers;  // the requests and responses
 using proto::access::LinkSettings;
 
-class ThreadSettingsTest : public FolderTest {
+class ThreadSettingsTest : public HandlerTest {
  protected:
   static UpdateThread_Request Request() {
     UpdateThread_Request request;

@@ -1,11 +1,11 @@
-#include "syncer/app/handlers/folder_fixture.h"
+#include "syncer/app/handlers/handler_fixture.h"
 
 namespace syncer {
 namespace {
 
 using namespace proto::handlers;  // the requests and responses
 
-class ThreadsTest : public FolderTest {
+class ThreadsTest : public HandlerTest {
  protected:
   bool Star(const std::string& object_id, bool starred,
             const std::string& folder_id = "") {

@@ -1,7 +1,7 @@
 #include <set>
 #include <thread>
 
-#include "syncer/app/handlers/folder_fixture.h"
+#include "syncer/app/handlers/handler_fixture.h"
 #include "testing/handler_text.h"
 
 namespace syncer {
@@ -9,7 +9,7 @@ namespace {
 
 using namespace proto::handlers;  // the requests and responses
 
-class UsersTest : public FolderTest {
+class UsersTest : public HandlerTest {
  protected:
   // What the user record has after a call, and what of it is to be sent.
   std::string Update(const std::string& stored, const std::string& request) {

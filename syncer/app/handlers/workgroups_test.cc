@@ -1,4 +1,4 @@
-#include "syncer/app/handlers/folder_fixture.h"
+#include "syncer/app/handlers/handler_fixture.h"
 
 namespace syncer {
 namespace {
@@ -6,7 +6,7 @@ namespace {
 using namespace proto::handlers;  // the requests and responses
 using proto::teams::WorkgroupMemberEnum;
 
-class WorkgroupsTest : public FolderTest {};
+class WorkgroupsTest : public HandlerTest {};
 
 TEST_F(WorkgroupsTest, ANewWorkgroupWaitsForItsFolder) {
   CreateWorkgroup_Request request;

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <string>
 
-#include "syncer/app/handlers/folder_fixture.h"
+#include "syncer/app/handlers/handler_fixture.h"
 #include "syncer/core/id.h"
 
 namespace syncer {
@@ -36,7 +36,7 @@ inline std::string ViewId(int number, const std::string& thread_id = "") {
 }
 
 // For what the editor gets when it asks for data.
-class LoaderTest : public FolderTest {
+class LoaderTest : public HandlerTest {
  protected:
   // Asks with a LoadData.Request in text form.
   void Load(const std::string& request) {

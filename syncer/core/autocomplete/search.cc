@@ -11,6 +11,7 @@
 #include "syncer/core/autocomplete/tokenizer.h"
 #include "syncer/core/autocomplete/word_index.h"
 #include "syncer/core/clock.h"
+#include "syncer/core/score.h"
 #include "threads_common.pb.h"
 
 namespace syncer {
@@ -33,13 +34,6 @@ struct Candidate {
   int type;
   float score;
 };
-
-// Negative when `a` comes first: higher scores do, and what is no number comes
-// last.
-int CompareScores(float a, float b) {
-  if (std::isnan(a) || std::isnan(b)) return std::isnan(a) - std::isnan(b);
-  return (a < b) - (a > b);
-}
 
 // Each term is rounded to a float before the next one is added, so the order
 // counts. The factors without an f make their term a double.

@@ -1,5 +1,5 @@
-#ifndef SYNCER_APP_HANDLERS_FOLDER_FIXTURE_H_
-#define SYNCER_APP_HANDLERS_FOLDER_FIXTURE_H_
+#ifndef SYNCER_APP_HANDLERS_HANDLER_FIXTURE_H_
+#define SYNCER_APP_HANDLERS_HANDLER_FIXTURE_H_
 
 #include <gtest/gtest.h>
 #include <re2/re2.h>
@@ -17,11 +17,11 @@ namespace syncer {
 
 using Texts = std::vector<std::string>;
 
-// For the calls about folders and workgroups. The time stands at 5; the user
-// has the folders that every user has, without records of their own.
-class FolderTest : public testing::Test {
+// For tests of the editor's calls. The time stands at 5; the user has the
+// folders that every user has, without records of their own.
+class HandlerTest : public testing::Test {
  protected:
-  FolderTest() {
+  HandlerTest() {
     engine_.Store(Record<User>(
         "id: 'uuuAE000001' company_id: 'cccAc000001' "
         "archive_folder_id: 'arcAO000001' desktop_folder_id: 'desAO000001' "
@@ -73,4 +73,4 @@ class FolderTest : public testing::Test {
 
 }  // namespace syncer
 
-#endif  // SYNCER_APP_HANDLERS_FOLDER_FIXTURE_H_
+#endif  // SYNCER_APP_HANDLERS_HANDLER_FIXTURE_H_
