@@ -3,6 +3,7 @@
 
 #include <leveldb/env.h>
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <string>
@@ -18,11 +19,20 @@ class FaultyEnv : public leveldb::EnvWrapper {
   // Writes for which this answers true fail.
   std::function<bool(const leveldb::Slice& data)> fails;
 
+  // Reads from tables fail while this is set.
+  std::atomic<bool> fails_reads = false;
+
   // After so many writes the process counts as killed: the next one gets to the
   // disk in part and nothing after it does, though all seem to succeed.
   void KillAfter(int writes) { writes_left_ = writes; }
   bool killed() const { return writes_left_ < 0; }
 
+  leveldb::Status NewRandomAccessFile(
+      const std::string& name, leveldb::RandomAccessFile** file) override {
+    const leveldb::Status status = target()->NewRandomAccessFile(name, file);
+    if (status.ok()) *file = new Table(this, *file);
+    return status;
+  }
   leveldb::Status NewWritableFile(const std::string& name,
                                   leveldb::WritableFile** file) override {
     if (killed()) return OpenNothing(file);
@@ -42,6 +52,22 @@ class FaultyEnv : public leveldb::EnvWrapper {
   }
 
  private:
+  class Table : public leveldb::RandomAccessFile {
+   public:
+    Table(const FaultyEnv* env, leveldb::RandomAccessFile* target)
+        : env_(env), target_(target) {}
+
+    leveldb::Status Read(uint64_t offset, size_t size, leveldb::Slice* result,
+                         char* scratch) const override {
+      return env_->fails_reads ? leveldb::Status::IOError("broken disk")
+                               : target_->Read(offset, size, result, scratch);
+    }
+
+   private:
+    const FaultyEnv* const env_;
+    const std::unique_ptr<leveldb::RandomAccessFile> target_;
+  };
+
   class File : public leveldb::WritableFile {
    public:
     File(FaultyEnv* env, leveldb::WritableFile* target)

@@ -10,6 +10,8 @@ namespace {
 using leveldb::Slice;
 using leveldb::Status;
 
+thread_local int failed_reads = 0;
+
 // Every key of the store as it is now, from the first one. The blocks read are
 // not kept in memory.
 std::unique_ptr<leveldb::Iterator> AllKeys(const DB* db) {
@@ -42,7 +44,10 @@ Status DB::Open(const Options& options, const std::string& path,
 
 Status DB::Get(const Slice& key, std::string* value,
                const leveldb::ReadOptions& options) const {
-  return leveldb_ ? leveldb_->Get(options, key, value) : Status::OK();
+  if (!leveldb_) return Status::OK();
+  const Status status = leveldb_->Get(options, key, value);
+  if (status.IsIOError()) ++failed_reads;
+  return status;
 }
 
 Status DB::Put(const Slice& key, const Slice& value) {
@@ -61,6 +66,8 @@ Status DB::Clear() {
   }
   return all->status();
 }
+
+int FailedReads() { return failed_reads; }
 
 Snapshot::Snapshot(const DB* db)
     : leveldb_(db->leveldb()),

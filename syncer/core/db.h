@@ -75,6 +75,11 @@ class DB {
   size_t max_batch_size_ = 10 << 20;
 };
 
+// How many times the disk failed a DB::Get of this thread. What such a key
+// holds is not known: who writes anew what was read compares the count from
+// before the reads, or could replace what was not seen.
+int FailedReads();
+
 // The store as it was when the object was made.
 class Snapshot {
  public:

@@ -96,7 +96,12 @@ bool Storage::ClaimRecords(Payload* payload, leveldb::WriteBatch* batch) {
   ForEachDirtyKey([&](const leveldb::Slice& dirty_id) {
     const std::string id = dirty_id.ToString();
     const Type& type = Type::Get(id);
+    const int failed_reads = db::FailedReads();
     const auto record = ReadStored(id);
+    if (db::FailedReads() != failed_reads) {
+      LOG(ERROR) << "Could not read " << id << ", which waits to be sent";
+      return true;
+    }
     if (!record) {
       LOG(ERROR) << "ERROR Dirty ID " << id << " no longer in database";
       batch->Delete(DirtyKey(id));
@@ -131,7 +136,9 @@ bool Storage::ClaimCells(Payload* payload, leveldb::WriteBatch* batch) {
   ForEachDirtyChunkKey(
       [&](const leveldb::Slice& thread_id, const leveldb::Slice& row_id) {
         CellChunk chunk;
+        const int failed_reads = db::FailedReads();
         if (!ReadCellChunk(thread_id, row_id, &chunk, /*follow=*/false)) {
+          if (db::FailedReads() != failed_reads) return true;  // stays marked
           LOG(ERROR) << "ERROR Dirty chunk " << thread_id.ToString() << " "
                      << row_id.ToString() << " no longer in database";
           batch->Delete(DirtyChunkKey(thread_id, row_id));

@@ -80,8 +80,9 @@ std::unique_ptr<google::protobuf::Message> Storage::ReadStored(
     return nullptr;
   }
   auto record = type.New();
-  ParseValue(value, record.get());
-  return type.id(*record) == id.ToString() ? std::move(record) : nullptr;
+  const bool is_sound =
+      ParseValue(value, record.get()) && type.id(*record) == id.ToString();
+  return is_sound ? std::move(record) : nullptr;
 }
 
 void Storage::ReadType(

@@ -1,3 +1,5 @@
+#include "autocomplete.pb.h"
+#include "syncer/core/autocomplete/autocomplete.h"
 #include "syncer/core/storage/storage_fixture.h"
 
 namespace syncer {
@@ -107,7 +109,8 @@ TEST_F(ServerPayloadsTest, MalformedRecordsAreLeftOut) {
 }
 
 TEST_F(ServerPayloadsTest, DamagedRecordsAreReplaced) {
-  data_.db->Put("object/A/tttAA000001", "\xff");
+  // A thread with an edit, and then a field of no known kind.
+  data_.db->Put("object/A/tttAA000001", "\x0a\x0btttAA000001\x22\x01\x06\x0f");
   data_.db->Put("object/D/temp:D1", "\xff");
   data_.db->Put("dirty/temp:D1", "");
   EXPECT_TRUE(Apply(
@@ -117,6 +120,33 @@ TEST_F(ServerPayloadsTest, DamagedRecordsAreReplaced) {
                      "messages { id: 'mmmAD000001' root_id: 'tttAA000001' "
                      "sequence: 1 temp_id: 'temp:D1' }"));
   EXPECT_TRUE(storage()->Read<Message>("mmmAD000001"));
+}
+
+TEST_F(ServerPayloadsTest, EditsThatTheDiskFailsToReadStay) {
+  const std::string thread = "id: 'tttAA000001' root_id: 'tttAA000001' ";
+  EXPECT_TRUE(
+      Write(Record<Thread>(thread + "sequence: 1 title: 'mine' dirty: 6")));
+  EXPECT_TRUE(UpdateFromEditor(
+      "sections { id: 's:rrrAC000001;cccAC000001' alt_rtml: 'a' }"));
+  // Fills the part of the table that is read, and cached, when it is opened.
+  data_.db->Put("checksum/~", std::string(5000, 'x'));
+  data_.Reopen();
+  env_.fails_reads = true;
+  EXPECT_FALSE(Apply("threads { " + thread + "sequence: 2 title: 'new' }"));
+  EXPECT_FALSE(UpdateFromEditor(
+      "sections { id: 's:rrrAC000001;cccAC000002' alt_rtml: 'b' }"));
+  EXPECT_TRUE(changes_.leveldb_write_error());
+  data_.db->Put("dirty/tttAA000001", "");
+  data_.db->Put("dchunk/tttAA000001/rrrAC000001", "");
+  EXPECT_EQ(Claim().ByteSizeLong(), 0u);
+
+  env_.fails_reads = false;
+  const Payload sent = Claim();
+  ASSERT_EQ(sent.threads_size(), 1);
+  EXPECT_EQ(sent.threads(0).title(), "mine");
+  ASSERT_EQ(sent.document_cell_sections_size(), 1);
+  ASSERT_EQ(sent.document_cell_sections(0).cell_sections_size(), 1);
+  EXPECT_EQ(sent.document_cell_sections(0).cell_sections(0).alt_rtml(), "a");
 }
 
 TEST_F(ServerPayloadsTest, AFailureEndsTheApplyAndKeepsWhatWasWritten) {
@@ -146,6 +176,11 @@ TEST_F(ServerPayloadsTest, Tombstones) {
       "threads { id: 'tttAA000001' root_id: 'tttAA000001' sequence: 1 "
       "  thread_class: TWO_PERSON_CHAT unread_count: 1 inbox_position: 1 }";
   EXPECT_TRUE(Apply(payload));
+  const auto found_chats = [this] {
+    return data_.local_indexes->autocomplete()->CountMatches(
+        "", proto::autocomplete::TWO_PERSON_CHAT);
+  };
+  EXPECT_EQ(found_chats(), 1);
   EXPECT_EQ(data_.local_indexes->NumUnreadChats(), 1u);
   data_.db->Put("dirty/tttAD000099", "");
   EXPECT_TRUE(
@@ -181,6 +216,7 @@ TEST_F(ServerPayloadsTest, Tombstones) {
 
   withdraw(thread + "group_id_type: THREAD tombstone_type: ALL");
   EXPECT_FALSE(storage()->Read<Thread>("tttAA000001"));
+  EXPECT_EQ(found_chats(), 0);
   EXPECT_EQ(data_.local_indexes->NumUnreadChats(), 0u);
 }
 

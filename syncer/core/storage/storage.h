@@ -305,8 +305,8 @@ class Storage {
   void DereferenceParcel(Parcel_Type type, const std::string& key);
 
  private:
-  // The record stored under just this id, or null. So for one that is damaged
-  // and says another id or none.
+  // The record stored under just this id, or null. So for a damaged one: what
+  // is left of it must not be written back or sent.
   std::unique_ptr<Message> ReadStored(const leveldb::Slice& id) const;
 
   // Every write to the store ends here.

@@ -106,18 +106,24 @@ void Storage::WriteState::WriteCellChunk(const CellChunk& chunk) {
 
 bool Storage::WriteState::Commit() {
   RemoveDereferencedParcels();
-  const bool committed = storage_->Commit(&batch_, changes_);
+  const bool committed =
+      db::FailedReads() == failed_reads_
+          ? storage_->Commit(&batch_, changes_)
+          : CheckWriteStatus(leveldb::Status::IOError("stored data unreadable"),
+                             changes_, storage_->network_delegate_);
   batch_.Clear();
   const std::vector<Written> written = std::move(written_);
   written_.clear();
   written_by_id_.clear();
-  if (!committed) return false;
-  for (const auto& [type, record] : written) {
-    type->AddToLocalIndexes(*record, storage_, storage_->local_indexes_,
-                            changes_);
-    committed_types_.insert(type->type());
+  if (committed) {
+    for (const auto& [type, record] : written) {
+      type->AddToLocalIndexes(*record, storage_, storage_->local_indexes_,
+                              changes_);
+      committed_types_.insert(type->type());
+    }
   }
-  return true;
+  failed_reads_ = db::FailedReads();
+  return committed;
 }
 
 void Storage::WriteState::UpdateLocalIndexes() {

@@ -57,7 +57,9 @@ class Storage::WriteState {
   void WriteCellChunk(const CellChunk& chunk);
 
   // Stores all of it or nothing, and begins a new batch. After a success the
-  // data in memory are brought up to date, record by record.
+  // data in memory are brought up to date, record by record. Fails also when
+  // the disk failed a read since the last batch: edits that were not seen would
+  // be overwritten.
   bool Commit();
 
   // Computes anew the lists in memory that depend on all records of a type, for
@@ -94,7 +96,8 @@ class Storage::WriteState {
   const Lock lock_;
   Changes* const changes_;
   leveldb::WriteBatch batch_;
-  std::vector<Written> written_;  // in the open batch
+  int failed_reads_ = db::FailedReads();  // when the batch was begun
+  std::vector<Written> written_;          // in the open batch
   std::map<std::string, const Message*> written_by_id_;
   std::set<proto::id::Type> committed_types_;
   std::set<std::pair<Parcel_Type, std::string>> dereferenced_parcels_;
