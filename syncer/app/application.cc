@@ -139,7 +139,8 @@ bool Application::UpdateInbox(bool user_initiated) {
     return false;
   }
   return UpdateFromNetwork(response,
-                           first ? Source::ZERO_PARTIAL : Source::PARTIAL);
+                           first ? Source::ZERO_PARTIAL : Source::PARTIAL) &&
+         !response.has_error();
 }
 
 bool Application::GetResourceFilePath(const std::string& element_config_id,

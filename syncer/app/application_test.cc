@@ -118,6 +118,11 @@ TEST_F(ApplicationTest, FetchesTheInboxBeforeAnythingElse) {
   EXPECT_TRUE(request.ParseFromString(Requests("Partial").at(0)));
   EXPECT_EQ(request.min_updated_usec(), 5);
   EXPECT_TRUE(request.user_initiated());
+  api_.on().Partial = [](const PartialRequest&, SyncerResponse* response) {
+    response->mutable_error();
+    return true;
+  };
+  EXPECT_FALSE(application_->UpdateInbox(false));
   api_.on().Partial = nullptr;
   EXPECT_FALSE(application_->UpdateInbox(false));
 }

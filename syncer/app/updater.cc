@@ -93,9 +93,7 @@ void Updater::Run(Batch* batch) {
 }
 
 bool Updater::Exchange() {
-  bool applied = true;
-  bool more_data = true;
-  while (more_data) {
+  while (true) {
     if (Pausing()) return false;
     // The checkpoint in it has moved with the page before.
     proto::api::UpdateRequest request;
@@ -110,11 +108,14 @@ bool Updater::Exchange() {
       return false;
     }
     if (Pausing()) return false;
-    applied &= application_->UpdateFromNetwork(response, Source::PARTIAL);
-    more_data = response.more_data();
+    const bool applied =
+        application_->UpdateFromNetwork(response, Source::PARTIAL) &&
+        !response.has_error();
+    // A page that was not stored would come again and again.
+    if (applied && response.more_data()) continue;
+    metrics_->Record("update_complete");
+    return applied;
   }
-  metrics_->Record("update_complete");
-  return applied;
 }
 
 bool Updater::Pausing() {

@@ -61,17 +61,18 @@ TEST_F(UpdaterTest, FetchesPageAfterPage) {
   EXPECT_EQ(api_.calls().size(), 3u);
   EXPECT_EQ(MetricLines(application_.metrics()), Lines{"update_complete"});
 
-  // A page that could not be stored is not forgotten over the next one.
-  std::optional<FullDisk> full_disk;
-  api_.on().Update = [&](const UpdateRequest&, SyncerResponse* response) {
-    if (!full_disk) {
-      full_disk.emplace();
-      *response = Record<SyncerResponse>(
-          "more_data: true payloads { users { id: 'uuuAE000002' sequence: 1 } "
-          "}");
-    } else {
-      full_disk.reset();
-    }
+  // A page that can't be stored, or is none, would come again and again.
+  api_.on().Update = [](const UpdateRequest&, SyncerResponse* response) {
+    *response = Record<SyncerResponse>(
+        "more_data: true payloads { users { id: 'uuuAE000002' sequence: 1 } }");
+    return true;
+  };
+  {
+    const FullDisk full_disk;
+    EXPECT_FALSE(updater_->Update(15));
+  }
+  api_.on().Update = [](const UpdateRequest&, SyncerResponse* response) {
+    *response = Record<SyncerResponse>("more_data: true error {}");
     return true;
   };
   EXPECT_FALSE(updater_->Update(15));

@@ -14,6 +14,10 @@ namespace syncer {
 namespace {
 
 constexpr char kUnreadSignals[] = "Signal/unread";
+constexpr char kRecentContacts[] = "Contact/recent";
+constexpr char kSiteInvite[] = "Contact/siteInvite";
+constexpr char kSiteContacts[] = "Contact/site";
+constexpr char kSharingContacts[] = "Contact/sharing";
 constexpr int64_t kRecentUsec = 24 * 3600 * int64_t{1000000};
 
 // What a map holds under a key. False, and the value is left as it was, when
@@ -24,18 +28,6 @@ bool Find(const std::map<std::string, std::string>& map, const std::string& key,
   if (entry == map.end()) return false;
   *value = entry->second;
   return true;
-}
-
-// A list of the ids, which come with their affinities, highest first.
-LocalIndexes::IdList SortByAffinity(
-    std::vector<std::pair<double, std::string>> contacts) {
-  std::stable_sort(contacts.begin(), contacts.end(),
-                   [](const auto& contact, const auto& other) {
-                     return CompareScores(contact.first, other.first) < 0;
-                   });
-  auto ids = std::make_shared<std::vector<std::string>>();
-  for (auto& [affinity, id] : contacts) ids->push_back(std::move(id));
-  return ids;
 }
 
 }  // namespace
@@ -53,7 +45,10 @@ bool LocalIndexes::ReadIndex(const std::string& name,
     Lock lock(&mutex_);
     const auto index = indexes_.find(name);
     if (index == indexes_.end()) return false;
-    if (!index->second) index->second = SortUnreadSignals();
+    if (!index->second) {
+      index->second =
+          name == kUnreadSignals ? SortUnreadSignals() : ListContacts(name);
+    }
     list = index->second;
   }
   *ids = *list;
@@ -207,31 +202,70 @@ size_t LocalIndexes::NumUnreadChats() {
   return unread_chat_ids_.size();
 }
 
+bool LocalIndexes::ContactPlace::operator<(const ContactPlace& other) const {
+  const int order = CompareScores(affinity, other.affinity);
+  return order != 0 ? order < 0 : id < other.id;
+}
+
+void LocalIndexes::ContactList::Move(const ContactPlace& from,
+                                     const ContactPlace& to, bool listed) {
+  const auto held = places.find(from);
+  const bool was_listed = held != places.end();
+  const auto next = was_listed ? places.erase(held) : places.end();
+  changed |= was_listed != listed;
+  if (!listed) return;
+  const auto place = places.insert(to).first;
+  changed |= std::next(place) != next;
+}
+
+LocalIndexes::ContactPlace LocalIndexes::PlaceIn(const std::string& list,
+                                                 const std::string& id,
+                                                 const ContactEntry& contact) {
+  const bool by_affinity = list == kSiteContacts || list == kSharingContacts;
+  return {by_affinity ? contact.affinity : 0, id};
+}
+
+bool LocalIndexes::IsListed(const std::string& list,
+                            const ContactEntry& contact) {
+  if (list == kRecentContacts) {
+    return contact.last_direct_message_usec >= timestamp() - kRecentUsec;
+  }
+  if (list == kSiteInvite) return contact.site_invite_candidate;
+  return contact.active && (IsCompanyMember(contact.user_id, company_id_) ||
+                            (list == kSharingContacts && contact.affinity > 0));
+}
+
 void LocalIndexes::UpdateContact(const Contact& contact) {
   Lock lock(&mutex_);
-  if (contact.deleted()) {
-    contacts_.erase(contact.id());
-    return;
-  }
-  contacts_[contact.id()] = {
+  const std::string& id = contact.id();
+  const ContactEntry entry = {
       .user_id = contact.user_id(),
       .affinity = contact.affinity(),
       .last_direct_message_usec = contact.last_direct_message_usec(),
       .site_invite_candidate = contact.site_invite_candidate(),
       .active = !contact.disabled() && !contact.robot()};
+  const auto held = contacts_.try_emplace(id, entry).first;
+  for (auto& [name, list] : contact_lists_) {
+    list.Move(PlaceIn(name, id, held->second), PlaceIn(name, id, entry),
+              !contact.deleted() && IsListed(name, entry));
+  }
+  if (contact.deleted()) {
+    contacts_.erase(held);
+  } else {
+    held->second = entry;
+  }
 }
 
 void LocalIndexes::UpdateContactRecentAndSiteInvite(Changes* changes) {
   Lock lock(&mutex_);
-  const int64_t recent_usec = timestamp() - kRecentUsec;
-  auto recent = std::make_shared<std::vector<std::string>>();
-  auto site_invite = std::make_shared<std::vector<std::string>>();
-  for (const auto& [id, contact] : contacts_) {
-    if (contact.last_direct_message_usec >= recent_usec) recent->push_back(id);
-    if (contact.site_invite_candidate) site_invite->push_back(id);
-  }
-  SetIndex("Contact/recent", changes, recent);
-  SetIndex("Contact/siteInvite", changes, site_invite);
+  ContactList& recent = contact_lists_[kRecentContacts];
+  const size_t outdated =
+      std::erase_if(recent.places, [this](const ContactPlace& place) {
+        return !IsListed(kRecentContacts, contacts_.at(place.id));
+      });
+  recent.changed |= outdated > 0;
+  PublishContacts(kRecentContacts, /*anew=*/false, changes);
+  PublishContacts(kSiteInvite, /*anew=*/false, changes);
 }
 
 void LocalIndexes::UpdateContactSiteAndSharing(Storage* storage,
@@ -239,28 +273,46 @@ void LocalIndexes::UpdateContactSiteAndSharing(Storage* storage,
   Lock lock(&mutex_);
   const auto user = storage->Read<User>(user_id_);
   if (!user || user->company_data().id().empty()) return;
-  std::vector<std::pair<double, std::string>> site;
-  std::vector<std::pair<double, std::string>> sharing;
-  for (const auto& [id, contact] : contacts_) {
-    if (!contact.active) continue;
-    const bool colleague =
-        IsCompanyMember(contact.user_id, user->company_data().id());
-    if (colleague) site.emplace_back(contact.affinity, id);
-    if (colleague || contact.affinity > 0) {
-      sharing.emplace_back(contact.affinity, id);
+  const bool anew =
+      colleagues_changed_ || company_id_ != user->company_data().id();
+  company_id_ = user->company_data().id();
+  colleagues_changed_ = false;
+  PublishContacts(kSiteContacts, anew, changes);
+  PublishContacts(kSharingContacts, anew, changes);
+}
+
+void LocalIndexes::PublishContacts(const std::string& name, bool anew,
+                                   Changes* changes) {
+  ContactList& list = contact_lists_[name];
+  if (anew || !indexes_.contains(name)) {
+    std::vector<ContactPlace> places;
+    for (const auto& [id, contact] : contacts_) {
+      if (IsListed(name, contact)) places.push_back(PlaceIn(name, id, contact));
     }
+    std::sort(places.begin(), places.end());
+    list.places = {places.begin(), places.end()};
+    SetIndex(name, changes, ListContacts(name));
+  } else if (list.changed) {
+    indexes_[name] = nullptr;
+    if (changes) changes->MarkIndexChanged(name);
   }
-  SetIndex("Contact/site", changes, SortByAffinity(std::move(site)));
-  SetIndex("Contact/sharing", changes, SortByAffinity(std::move(sharing)));
+  list.changed = false;
+}
+
+LocalIndexes::IdList LocalIndexes::ListContacts(const std::string& name) const {
+  auto ids = std::make_shared<std::vector<std::string>>();
+  for (const ContactPlace& place : contact_lists_.at(name).places) {
+    ids->push_back(place.id);
+  }
+  return ids;
 }
 
 void LocalIndexes::UpdateCompanyMemberIndex(const CompanyMember& member) {
   Lock lock(&mutex_);
-  if (member.deleted() || member.level() < 0) {
-    company_members_.erase({member.user_id(), member.company_id()});
-  } else {
-    company_members_.emplace(member.user_id(), member.company_id());
-  }
+  const std::pair key(member.user_id(), member.company_id());
+  const bool left = member.deleted() || member.level() < 0;
+  colleagues_changed_ |= left ? company_members_.erase(key) > 0
+                              : company_members_.insert(key).second;
 }
 
 bool LocalIndexes::IsCompanyMember(const std::string& user_id,

@@ -84,8 +84,8 @@ class LocalIndexes {
   void UpdateUnreadChats(const Thread& thread, const ThreadMember& member);
   size_t NumUnreadChats();
 
-  // Contacts. Their few fields that lists are made of are held here, so that a
-  // written contact does not make all of them be read again.
+  // Contacts. Their few fields that lists are made of are held here, and the
+  // lists in order, so that a written contact costs the same among many.
   void UpdateContact(const Contact& contact);
   // Publishes "Contact/recent" and "Contact/siteInvite".
   void UpdateContactRecentAndSiteInvite(Changes* changes);
@@ -127,9 +127,32 @@ class LocalIndexes {
     bool active;  // neither disabled nor a robot
   };
 
+  // Where a contact stands in a list: by its affinity, highest first, or, where
+  // the list doesn't go by that, by its id alone.
+  struct ContactPlace {
+    double affinity;
+    std::string id;
+
+    bool operator<(const ContactPlace& other) const;
+  };
+
+  struct ContactList {
+    std::set<ContactPlace> places;
+    bool changed = false;  // since it was published
+
+    // Moves a contact, or with `listed` false takes it out.
+    void Move(const ContactPlace& from, const ContactPlace& to, bool listed);
+  };
+
   // The caller of the operations below holds the lock.
   void PublishUnreadSignals(Changes* changes);
   IdList SortUnreadSignals() const;
+  static ContactPlace PlaceIn(const std::string& list, const std::string& id,
+                              const ContactEntry& contact);
+  bool IsListed(const std::string& list, const ContactEntry& contact);
+  // With `anew` the list is made of all contacts.
+  void PublishContacts(const std::string& list, bool anew, Changes* changes);
+  IdList ListContacts(const std::string& list) const;
   void UpdateAddressBookContacts(Storage* storage, Changes* changes);
   void AddAddressBookContact(
       const proto::users::AddressBookContact& contact,
@@ -139,8 +162,8 @@ class LocalIndexes {
   const std::unique_ptr<Autocomplete> autocomplete_;  // has a lock of its own
 
   Mutex mutex_;
-  // The published lists. That of the unread signals is null until somebody
-  // reads it: many signals may come at once.
+  // The published lists. Those of the unread signals and of contacts are null
+  // until somebody reads them: many changes may come at once.
   std::map<std::string, IdList> indexes_;
 
   int64_t seen_signals_usec_ = 0;
@@ -151,6 +174,9 @@ class LocalIndexes {
 
   std::set<std::string> unread_chat_ids_;
   std::map<std::string, ContactEntry> contacts_;
+  std::map<std::string, ContactList> contact_lists_;  // the published ones
+  std::string company_id_;  // whose members are colleagues in them
+  bool colleagues_changed_ = false;
   std::set<std::pair<std::string, std::string>> company_members_;
   std::map<std::string, std::string> workgroup_member_ids_;  // by user
   std::map<std::string, std::string> thread_ids_by_document_;

@@ -2,7 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <limits>
+#include <map>
+#include <random>
+#include <set>
 #include <thread>
 
 #include "syncer/core/autocomplete/autocomplete.h"
@@ -217,6 +221,66 @@ TEST_F(LocalIndexesTest, ListsContacts) {
   indexes_.UpdateContactRecentAndSiteInvite(nullptr);
   EXPECT_EQ(Ids("Contact/site"), Strings{"c1"});
   EXPECT_EQ(Ids("Contact/recent"), (Strings{"c3", "c4"}));
+}
+
+// Each change moves one contact. That must give what all contacts together do.
+TEST_F(LocalIndexesTest, ListsOfContactsFollowEachChange) {
+  SettableClock clock(1700000000 * int64_t{1000000});
+  StoreUser("cccAc000001", "");
+  std::mt19937 random;
+  std::map<std::string, Contact> contacts;
+  std::map<std::string, CompanyMember> members;
+  const auto lists = [this](LocalIndexes* indexes, Changes* changes) {
+    indexes->UpdateContactRecentAndSiteInvite(changes);
+    indexes->UpdateContactSiteAndSharing(data_.storage.get(), changes);
+    std::map<std::string, Strings> lists;
+    for (const char* name : {"Contact/recent", "Contact/siteInvite",
+                             "Contact/site", "Contact/sharing"}) {
+      EXPECT_TRUE(indexes->ReadIndex(name, &lists[name]));
+    }
+    return lists;
+  };
+  std::map<std::string, Strings> last = lists(&indexes_, nullptr);
+
+  for (int round = 0; round < 250; ++round) {
+    clock.Advance(3600);
+    const std::string user_id = "u" + std::to_string(random() % 8);
+    if (random() % 8 == 0) {
+      CompanyMember& member = members[user_id];
+      member.set_user_id(user_id);
+      member.set_company_id("cccAc000001");
+      member.set_deleted(random() % 2 == 0);
+      indexes_.UpdateCompanyMemberIndex(member);
+    } else {
+      Contact& contact = contacts[user_id];
+      contact.set_id("c" + user_id);
+      contact.set_user_id(user_id);
+      contact.set_affinity(std::array{kNaN, 0., 0.5, 1., 2.}[random() % 5]);
+      contact.set_robot(random() % 8 == 0);
+      contact.set_site_invite_candidate(random() % 4 != 0);
+      contact.set_deleted(random() % 8 == 0);
+      if (random() % 4 == 0) contact.set_last_direct_message_usec(timestamp());
+      indexes_.UpdateContact(contact);
+    }
+
+    Changes changes(Changes::SERVER);
+    const auto now = lists(&indexes_, &changes);
+    LocalIndexes fresh(LocalData::kUserId, proto::rollouts::RolloutState());
+    for (const auto& [id, member] : members) {
+      fresh.UpdateCompanyMemberIndex(member);
+    }
+    for (const auto& [id, contact] : contacts) fresh.UpdateContact(contact);
+    ASSERT_EQ(now, lists(&fresh, nullptr)) << round;
+
+    ChangesData told;
+    changes.Serialize(&told);
+    std::set<std::string> names;
+    for (const auto& index : told.indexes()) names.insert(index.index_id());
+    for (const auto& [name, ids] : now) {
+      ASSERT_EQ(names.contains(name), ids != last[name]) << name << round;
+    }
+    last = now;
+  }
 }
 
 TEST_F(LocalIndexesTest, MergesTheAddressBook) {

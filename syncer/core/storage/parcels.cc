@@ -61,7 +61,14 @@ bool Storage::ReadPendingParcels(std::vector<Parcel>* parcels) const {
 
 bool Storage::ReadParcelsOfType(Parcel_Type type,
                                 std::vector<Parcel>* parcels) const {
-  return ReadWithPrefix(db_, ParcelKey(type, ""), parcels);
+  const size_t count = parcels->size();
+  for (db::Scan scan(db_, ParcelKey(type, "")); scan.Valid(); scan.Next()) {
+    Parcel& parcel = parcels->emplace_back();
+    ParseValue(scan.value(), &parcel);
+    parcel.set_type(type);
+    parcel.set_key(scan.rest().ToString());
+  }
+  return parcels->size() > count;
 }
 
 bool Storage::ReadParcelDownloads(

@@ -35,6 +35,10 @@ TEST_F(ParcelsTest, OnlyNewerVersionsAreFetched) {
   EXPECT_TRUE(storage()->ReadParcel(Parcel::THUMBNAIL, "k", &parcel));
   EXPECT_EQ(parcel.ShortDebugString(),
             "type: THUMBNAIL key: \"k\" version: \"11\" data: \"b\"");
+  std::vector<Parcel> held;
+  EXPECT_TRUE(storage()->ReadParcelsOfType(Parcel::THUMBNAIL, &held));
+  ASSERT_EQ(held.size(), 1u);
+  EXPECT_EQ(held[0].ShortDebugString(), parcel.ShortDebugString());
 }
 
 TEST_F(ParcelsTest, ManifestsWaitToBeProcessed) {

@@ -23,8 +23,10 @@
 //
 // The host sets the delegates before Initialize and leaves them alone from then
 // on. The engine calls them on its own threads, several at a time, and waits
-// for them: they must not wait for the main thread. Messages for the editor are
-// the Base64 text of a JavaScript call that its windows run.
+// for them: they must not wait for the main thread. Nor may they call
+// StopUpdating or Destroy, on signing out above all, or wait for a thread that
+// does: none of them would ever return. Messages for the editor are the Base64
+// text of a JavaScript call that its windows run.
 //
 // All strings are UTF-8.
 
