@@ -51,32 +51,33 @@ EditorWindow::EditorWindow(const NativeBridge* host, Workspace* workspace,
 EditorWindow::~EditorWindow() { root_subscriptions_->Remove(session_id_); }
 
 void EditorWindow::HandleMessage(const std::string& binary, int code) {
-  if (code == FromJs::LOAD_DATA) {
-    HandleLater(&workspace_->data_loads, "LoadDataThreadMethodBinary", binary,
+  const bool is_load = code == FromJs::LOAD_DATA;
+  const bool is_call = code == FromJs::CALL_HANDLER;
+  const auto message = std::make_shared<FromJs>();
+  if (!Parse(binary, message.get())) {
+    if (!is_load && !is_call) {
+      LOG(ERROR) << "Could not parse binary-encoded bridge message";
+    }
+  } else if (is_load) {
+    HandleLater(&workspace_->data_loads, "LoadDataThreadMethodBinary", message,
                 &EditorWindow::LoadData);
-    return;
+  } else if (is_call) {
+    HandleLater(Handlers::AsksServer(message->call_handler().handler())
+                    ? &workspace_->server_calls
+                    : &workspace_->local_calls,
+                "CallHandlerThreadMethodBinary", message,
+                &EditorWindow::CallHandler);
+  } else {
+    Dispatch(message.get());
   }
-  if (code == FromJs::CALL_HANDLER) {
-    HandleLater(&workspace_->handler_calls, "CallHandlerThreadMethodBinary",
-                binary, &EditorWindow::CallHandler);
-    return;
-  }
-  FromJs message;
-  if (!Parse(binary, &message)) {
-    LOG(ERROR) << "Could not parse binary-encoded bridge message";
-    return;
-  }
-  Dispatch(&message);
 }
 
 void EditorWindow::HandleLater(platform::ThreadPool* threads, const char* name,
-                               const std::string& binary,
+                               std::shared_ptr<FromJs> message,
                                void (EditorWindow::*method)(FromJs*)) {
-  threads->Run([this, calls = calls_, name, binary, method] {
+  threads->Run([this, calls = calls_, name, message, method] {
     const CallsInFlight::Call call(calls, name);
-    if (!call) return;  // the window may be gone
-    FromJs message;
-    if (Parse(binary, &message)) (this->*method)(&message);
+    if (call) (this->*method)(message.get());  // else the window may be gone
   });
 }
 

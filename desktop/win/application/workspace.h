@@ -48,9 +48,10 @@ struct Workspace {
   std::unique_ptr<API> api;
   std::unique_ptr<Application> application;
 
-  // Calls may wait for the server, so data loads have threads of their own.
-  platform::ThreadPool data_loads{16};
-  platform::ThreadPool handler_calls{48};
+  // Calls that wait for the server hold up neither data loads nor edits.
+  platform::ThreadPool data_loads{8};
+  platform::ThreadPool local_calls{8};
+  platform::ThreadPool server_calls{48};
 
  private:
   Mutex mutex_;
