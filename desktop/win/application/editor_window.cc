@@ -36,6 +36,16 @@ bool HasUnknownHandler(const syncer::CallHandler::Request& request) {
   return false;
 }
 
+bool RunHandler(const Workspace& workspace,
+                const syncer::CallHandler::Request& request,
+                std::string* response_binary, Changes* changes) {
+  changes->set_cache_policy(Changes::ALL_BUT_SECTIONS);
+  return !HasUnknownHandler(request) &&
+         workspace.application->handlers()->Call(request.handler(),
+                                                 request.request_binary(),
+                                                 response_binary, changes);
+}
+
 }  // namespace
 
 EditorWindow::EditorWindow(const NativeBridge* host, Workspace* workspace,
@@ -75,21 +85,26 @@ void EditorWindow::HandleMessage(const std::string& binary, int code) {
 void EditorWindow::HandleLater(platform::ThreadPool* threads, const char* name,
                                std::shared_ptr<FromJs> message,
                                void (EditorWindow::*method)(FromJs*)) {
-  threads->Run([this, calls = calls_, name, message, method] {
+  threads->Run([=, this, workspace = workspace_, calls = calls_] {
     const CallsInFlight::Call call(calls, name);
-    if (call) (this->*method)(message.get());  // else the window may be gone
+    if (call) {
+      (this->*method)(message.get());
+    } else if (threads == &workspace->local_calls) {
+      // The window may be gone, but not what the user wrote in it last.
+      std::string response_binary;
+      Changes changes(Changes::EDITOR);
+      RunHandler(*workspace, message->call_handler(), &response_binary,
+                 &changes);
+    }
   });
 }
 
 void EditorWindow::CallHandler(FromJs* message) {
   const auto& request = message->call_handler();
   Changes changes(Changes::EDITOR);
-  changes.set_cache_policy(Changes::ALL_BUT_SECTIONS);
   std::string response_binary;
-  const bool success = !HasUnknownHandler(request) &&
-                       workspace_->application->handlers()->Call(
-                           request.handler(), request.request_binary(),
-                           &response_binary, &changes);
+  const bool success =
+      RunHandler(*workspace_, request, &response_binary, &changes);
 
   // Also of a failed call. The other windows hear of it before this one gets
   // its answer, which tells the same again.

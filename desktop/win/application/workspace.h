@@ -48,9 +48,11 @@ struct Workspace {
   std::unique_ptr<API> api;
   std::unique_ptr<Application> application;
 
-  // Calls that wait for the server hold up neither data loads nor edits.
-  platform::ThreadPool data_loads{8};
-  platform::ThreadPool local_calls{8};
+  // Edits are made one after the other, in the order in which they come: what
+  // was typed last must be what stays. Calls that wait for the server hold up
+  // neither them nor data loads.
+  platform::ThreadPool data_loads{15};
+  platform::ThreadPool local_calls{1};
   platform::ThreadPool server_calls{48};
 
  private:
