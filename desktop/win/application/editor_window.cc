@@ -36,6 +36,16 @@ bool HasUnknownHandler(const syncer::CallHandler::Request& request) {
   return false;
 }
 
+bool RunHandler(const Workspace& workspace,
+                const syncer::CallHandler::Request& request,
+                std::string* response_binary, Changes* changes) {
+  changes->set_cache_policy(Changes::ALL_BUT_SECTIONS);
+  return !HasUnknownHandler(request) &&
+         workspace.application->handlers()->Call(request.handler(),
+                                                 request.request_binary(),
+                                                 response_binary, changes);
+}
+
 }  // namespace
 
 EditorWindow::EditorWindow(const NativeBridge* host, Workspace* workspace,
@@ -51,44 +61,50 @@ EditorWindow::EditorWindow(const NativeBridge* host, Workspace* workspace,
 EditorWindow::~EditorWindow() { root_subscriptions_->Remove(session_id_); }
 
 void EditorWindow::HandleMessage(const std::string& binary, int code) {
-  if (code == FromJs::LOAD_DATA) {
-    HandleLater(&workspace_->data_loads, "LoadDataThreadMethodBinary", binary,
+  const bool is_load = code == FromJs::LOAD_DATA;
+  const bool is_call = code == FromJs::CALL_HANDLER;
+  const auto message = std::make_shared<FromJs>();
+  if (!Parse(binary, message.get())) {
+    if (!is_load && !is_call) {
+      LOG(ERROR) << "Could not parse binary-encoded bridge message";
+    }
+  } else if (is_load) {
+    HandleLater(&workspace_->data_loads, "LoadDataThreadMethodBinary", message,
                 &EditorWindow::LoadData);
-    return;
+  } else if (is_call) {
+    HandleLater(Handlers::AsksServer(message->call_handler().handler())
+                    ? &workspace_->server_calls
+                    : &workspace_->local_calls,
+                "CallHandlerThreadMethodBinary", message,
+                &EditorWindow::CallHandler);
+  } else {
+    Dispatch(message.get());
   }
-  if (code == FromJs::CALL_HANDLER) {
-    HandleLater(&workspace_->handler_calls, "CallHandlerThreadMethodBinary",
-                binary, &EditorWindow::CallHandler);
-    return;
-  }
-  FromJs message;
-  if (!Parse(binary, &message)) {
-    LOG(ERROR) << "Could not parse binary-encoded bridge message";
-    return;
-  }
-  Dispatch(&message);
 }
 
 void EditorWindow::HandleLater(platform::ThreadPool* threads, const char* name,
-                               const std::string& binary,
+                               std::shared_ptr<FromJs> message,
                                void (EditorWindow::*method)(FromJs*)) {
-  threads->Run([this, calls = calls_, name, binary, method] {
+  threads->Run([=, this, workspace = workspace_, calls = calls_] {
     const CallsInFlight::Call call(calls, name);
-    if (!call) return;  // the window may be gone
-    FromJs message;
-    if (Parse(binary, &message)) (this->*method)(&message);
+    if (call) {
+      (this->*method)(message.get());
+    } else if (threads == &workspace->local_calls) {
+      // The window may be gone, but not what the user wrote in it last.
+      std::string response_binary;
+      Changes changes(Changes::EDITOR);
+      RunHandler(*workspace, message->call_handler(), &response_binary,
+                 &changes);
+    }
   });
 }
 
 void EditorWindow::CallHandler(FromJs* message) {
   const auto& request = message->call_handler();
   Changes changes(Changes::EDITOR);
-  changes.set_cache_policy(Changes::ALL_BUT_SECTIONS);
   std::string response_binary;
-  const bool success = !HasUnknownHandler(request) &&
-                       workspace_->application->handlers()->Call(
-                           request.handler(), request.request_binary(),
-                           &response_binary, &changes);
+  const bool success =
+      RunHandler(*workspace_, request, &response_binary, &changes);
 
   // Also of a failed call. The other windows hear of it before this one gets
   // its answer, which tells the same again.

@@ -55,7 +55,7 @@ class EditorWindow {
 
   // These take what they need out of the message.
   void HandleLater(platform::ThreadPool* threads, const char* name,
-                   const std::string& binary,
+                   std::shared_ptr<Message> message,
                    void (EditorWindow::*method)(Message*));
   void CallHandler(Message* message);
   void LoadData(Message* message);

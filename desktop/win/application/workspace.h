@@ -48,9 +48,12 @@ struct Workspace {
   std::unique_ptr<API> api;
   std::unique_ptr<Application> application;
 
-  // Calls may wait for the server, so data loads have threads of their own.
-  platform::ThreadPool data_loads{16};
-  platform::ThreadPool handler_calls{48};
+  // Edits are made one after the other, in the order in which they come: what
+  // was typed last must be what stays. Calls that wait for the server hold up
+  // neither them nor data loads.
+  platform::ThreadPool data_loads{15};
+  platform::ThreadPool local_calls{1};
+  platform::ThreadPool server_calls{48};
 
  private:
   Mutex mutex_;

@@ -61,4 +61,15 @@ bool Handlers::Call(Handler handler, const std::string& request,
   return false;
 }
 
+bool Handlers::AsksServer(Handler handler) {
+  switch (handler) {
+#define SYNCER_CASE(value, method) case proto::handlers::value:
+    SYNCER_SERVER_HANDLERS(SYNCER_CASE)
+#undef SYNCER_CASE
+    return true;
+    default:
+      return false;
+  }
+}
+
 }  // namespace syncer

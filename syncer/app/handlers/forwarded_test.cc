@@ -544,6 +544,7 @@ TEST_F(ForwardedTest, AnswersAsTheServerDoes) {
   Handlers without_application(engine_.database.get(), nullptr);
   for (const auto& call : kCalls) {
     SCOPED_TRACE(Handler_Name(call.handler) + std::string(" ") + call.request);
+    EXPECT_TRUE(Handlers::AsksServer(call.handler));
     const auto response = [](const char* text) {
       return text ? std::optional<std::string>(text) : std::nullopt;
     };

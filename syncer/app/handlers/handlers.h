@@ -52,6 +52,9 @@ class Handlers {
   bool Call(proto::handlers::Handler handler, const std::string& request,
             std::string* serialized_response, Changes* changes);
 
+  // Whether the call may wait for the server, which can take a minute.
+  static bool AsksServer(proto::handlers::Handler handler);
+
   // One method for each call:
   //
   //   bool Star(const proto::handlers::Star_Request& request,
