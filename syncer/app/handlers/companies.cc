@@ -34,6 +34,13 @@ void AddLogoImage(const Image& image, proto::files::Images* logo) {
   logo->mutable_images()->Swap(&images);
 }
 
+bool SetCompanyName(Database* database, const std::string& company_id,
+                    GetHovercardInfo_Response* response) {
+  const auto company = database->LoadObject<Company>(company_id);
+  if (company) response->set_info(company->name());
+  return company.has_value();
+}
+
 }  // namespace
 
 bool Handlers::UpdateCompanyMembers(const UpdateCompanyMembers_Request& request,
@@ -126,40 +133,32 @@ bool Handlers::GetHovercardInfo(const GetHovercardInfo_Request& request,
                                 GetHovercardInfo_Response* response, Changes*) {
   const std::string& user_id = request.user_id();
   std::string id;
-  Company company;
-  CompanyMember member;
-  if (database_->autocomplete()->GetCompanyMemberIdForUserId(user_id, &id) &&
-      database_->LoadObject(id, &member, /*follow=*/true)) {
-    if (member.has_email_address()) {
-      response->set_info(member.email_address());
+  if (database_->autocomplete()->GetCompanyMemberIdForUserId(user_id, &id)) {
+    const auto member = database_->LoadObject<CompanyMember>(id);
+    if (member && member->has_email_address()) {
+      response->set_info(member->email_address());
       return true;
     }
-    if (database_->LoadObject(member.company_id(), &company, true)) {
-      response->set_info(company.name());
+    if (member && SetCompanyName(database_, member->company_id(), response)) {
       return true;
     }
   }
 
-  WorkgroupMember workgroup_member;
-  Workgroup workgroup;
-  if (database_->local_indexes()->GetWorkgroupMemberId(user_id, &id) &&
-      database_->LoadObject(id, &workgroup_member, true) &&
-      database_->LoadObject(workgroup_member.workgroup_id(), &workgroup,
-                            true) &&
-      workgroup.has_domain()) {
-    response->set_info(workgroup_member.has_email_address()
-                           ? workgroup_member.email_address()
-                           : workgroup.name());
-    return true;
+  if (database_->local_indexes()->GetWorkgroupMemberId(user_id, &id)) {
+    const auto member = database_->LoadObject<WorkgroupMember>(id);
+    const auto workgroup =
+        member ? database_->LoadObject<Workgroup>(member->workgroup_id())
+               : std::nullopt;
+    if (workgroup && workgroup->has_domain()) {
+      response->set_info(member->has_email_address() ? member->email_address()
+                                                     : workgroup->name());
+      return true;
+    }
   }
 
-  User user;
-  if (database_->LoadObject(user_id, &user, true) && user.has_company_id() &&
-      database_->LoadObject(user.company_id(), &company, true)) {
-    response->set_info(company.name());
-    return true;
-  }
-  return false;
+  const auto user = database_->LoadObject<User>(user_id);
+  return user && user->has_company_id() &&
+         SetCompanyName(database_, user->company_id(), response);
 }
 
 }  // namespace syncer

@@ -1,4 +1,5 @@
 #include "syncer/app/handlers/handler_fixture.h"
+#include "syncer/core/storage/keys.h"
 #include "testing/handler_text.h"
 
 namespace syncer {
@@ -100,6 +101,14 @@ TEST_F(CompaniesTest, TellsWhoSomebodyIs) {
   EXPECT_EQ(info("uuuAE000003"), "a");
   Store<Workgroup>({"id: 'wwwAR000001' name: 'w' domain: 'd'"});
   EXPECT_EQ(info("uuuAE000003"), "w");
+
+  // What is damaged tells nothing.
+  Store<User>({"id: 'uuuAE000004' company_id: 'cccAc000001'"});
+  EXPECT_TRUE(engine_.database->storage()
+                  ->db()
+                  ->Put(ObjectKey("cccAc000001"), "damaged")
+                  .ok());
+  EXPECT_EQ(info("uuuAE000004"), "none");
 
   GetCompanyMemberIdsByUserIds_Request request;
   request.add_user_ids("uuuAE000003");

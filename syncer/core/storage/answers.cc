@@ -29,7 +29,44 @@
 namespace syncer {
 namespace {
 
+using google::protobuf::Descriptor;
 using google::protobuf::FieldDescriptor;
+
+// The fields that were edited here: those that are marked, and what some edits
+// change beside the field that marks them.
+std::set<int> EditedFields(const AnyRecord& record) {
+  static const struct {
+    const Descriptor* type;
+    int marked;
+    int unmarked;
+  } kUnmarked[] = {
+      {Message::descriptor(), Message::kEditMessageBundleFieldNumber,
+       Message::kTextFieldNumber},
+      {Message::descriptor(), Message::kEditMessageBundleFieldNumber,
+       Message::kMentionsFieldNumber},
+      {Thread::descriptor(), Thread::kDeletedFieldNumber,
+       Thread::kDeletionIdFieldNumber},
+      {Thread::descriptor(), Thread::kSeenMessageSequenceFieldNumber,
+       Thread::kFromMarkAsUnreadFieldNumber},
+      {FolderObject::descriptor(), FolderObject::kDeletedFieldNumber,
+       FolderObject::kDeletionIdFieldNumber},
+      {FolderObject::descriptor(), FolderObject::kDeletedFieldNumber,
+       FolderObject::kMoveContextFieldNumber},
+      {Folder::descriptor(), Folder::kParentIdFieldNumber,
+       Folder::kDeleteAndArchiveFieldNumber},
+      {User::descriptor(), User::kElementPreferencesFieldNumber,
+       User::kDirtyElementPreferencesFieldNumber},
+      {Company::descriptor(), Company::kElementPreferencesFieldNumber,
+       Company::kDirtyElementPreferencesFieldNumber},
+  };
+  std::set<int> fields = DirtyFields(record);
+  for (const auto& edit : kUnmarked) {
+    if (edit.type == record.GetDescriptor() && fields.contains(edit.marked)) {
+      fields.insert(edit.unmarked);
+    }
+  }
+  return fields;
+}
 
 // Puts the fields that were edited here, and the list of them, in place of the
 // server's. Empties the local copy of all else.
@@ -37,7 +74,7 @@ void KeepEdits(AnyRecord* local, AnyRecord* merged) {
   const auto* descriptor = local->GetDescriptor();
   const auto* reflection = local->GetReflection();
   std::set<int> kept;
-  for (const int number : DirtyFields(*local)) {
+  for (const int number : EditedFields(*local)) {
     const FieldDescriptor* field = descriptor->FindFieldByNumber(number);
     // The id is the server's to give.
     if (field == nullptr || field->name() == "id") continue;

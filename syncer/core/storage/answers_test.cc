@@ -78,6 +78,36 @@ TEST_F(AnswersTest, EditsMadeMeanwhileStay) {
   EXPECT_EQ(Claim().threads(0).title(), "b");
 }
 
+// Some edits are marked by one field and made in others.
+TEST_F(AnswersTest, EditsMadeMeanwhileStayWhole) {
+  const std::string temp_id = "temp:D0123456789abcdef0123456789abcde";
+  EXPECT_TRUE(Write(
+      Record<Message>("id: '" + temp_id + "' text: 'helo' dirty: 1"),
+      Record<User>("id: 'uuuAE000001' sequence: 1 language: 'en' dirty: 51")));
+  const Payload sent = Claim();
+  {
+    Edit edit(storage(), &changes_);
+    auto* message = edit.Read<Message>(temp_id);
+    message->set_text("hello");
+    edit.Changed(message, {Message::kEditMessageBundleFieldNumber});
+    auto* user = edit.Read<User>("uuuAE000001");
+    user->add_element_preferences()->set_element_config_id("e");
+    user->add_dirty_element_preferences()->add_keys("k");
+    edit.Changed(user, {User::kElementPreferencesFieldNumber});
+    EXPECT_TRUE(edit.Commit());
+  }
+  EXPECT_TRUE(Answer(sent,
+                     "messages { id: 'mmmAD000001' sequence: 7 text: 'helo' "
+                     "temp_id: '" +
+                         temp_id +
+                         "' } "
+                         "users { id: 'uuuAE000001' sequence: 7 }"));
+  const Payload next = Claim();
+  EXPECT_EQ(next.messages(0).id(), "mmmAD000001");
+  EXPECT_EQ(next.messages(0).text(), "hello");
+  EXPECT_EQ(next.users(0).dirty_element_preferences_size(), 1);
+}
+
 TEST_F(AnswersTest, WhatIsLeftOutIsSettled) {
   const std::string paragraph = "temp:C:abc0123456789abcdef0123456789abcdef";
   EXPECT_TRUE(
