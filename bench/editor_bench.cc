@@ -33,41 +33,34 @@ class LoadingHost {
     };
   }
 
+  ~LoadingHost() { host_.bridge.Destroy(); }
+
   void Fill() {
     proto::api::SyncerResponse response;
     Payload* payload = response.mutable_payloads();
-    Thread* thread = payload->add_threads();
-    thread->set_id(kThreadId);
+    Thread* thread = Add(kThreadId, payload->add_threads());
     thread->set_document_id(kDocumentId);
-    thread->set_sequence(1);
-    Document* document = payload->add_documents();
-    document->set_id(kDocumentId);
-    document->set_thread_id(kThreadId);
-    document->set_sequence(1);
+    thread->set_is_guest(true);  // else the editor waits for the checksums
+    Add(kDocumentId, payload->add_documents())->set_thread_id(kThreadId);
     for (int i = 0; i < 5000; ++i) {
-      Section* section = payload->add_sections();
-      section->set_id("sssAC" + Digits(i));
+      Section* section = Add("sssAC" + Digits(i), payload->add_sections());
       section->set_document_id(kDocumentId);
       section->set_thread_id(kThreadId);
-      section->set_sequence(i + 1);
-      section->set_position(Digits(i));
-      section->mutable_content()->mutable_text()->set_text(
-          std::string(120, 'a'));
+      section->set_position_path(Digits(i));
+      section->mutable_content()->mutable_text()->set_text(Text(i));
     }
     for (int i = 0; i < 1000; ++i) {
-      Message* message = payload->add_messages();
-      message->set_id("mmmAD" + Digits(i));
+      Message* message = Add("mmmAD" + Digits(i), payload->add_messages());
       message->set_thread_id(kThreadId);
-      message->set_sequence(i + 1);
       message->set_created_usec(i + 1);
-      message->set_text(std::string(120, 'a'));
+      message->set_text(Text(i));
     }
     CHECK(host_.OnOtherThread([&] {
       return host_.bridge.UpdateFromWebsocket(ToBytes(response), false);
     }));
   }
 
-  // Has 40 calls wait for the server.
+  // Has 40 calls of another window wait for the server.
   void BlockCalls() {
     host_.server.Answer("load-object", {.delay_msec = -1});
     host_.StartUpdating();
@@ -79,7 +72,9 @@ class LoadingHost {
       message.set_op(FromJs::CALL_HANDLER);
       message.mutable_call_handler()->set_handler(proto::handlers::LOAD_OBJECT);
       message.mutable_call_handler()->set_request_binary(ToBytes(request));
-      host_.Send(message);
+      message.set_request_id(i);
+      other_window_->handleMessageBinaryWithCode(ToBytes(message),
+                                                 message.op());
     }
     CHECK(host_.server.WaitForRequests("load-object", 40));
   }
@@ -104,6 +99,18 @@ class LoadingHost {
   DesktopHost& host() { return host_; }
 
  private:
+  template <typename Record>
+  static Record* Add(const std::string& id, Record* record) {
+    record->set_id(id);
+    record->set_sequence(1);
+    record->set_part_checksum(1);
+    return record;
+  }
+
+  static std::string Text(int number) {
+    return std::string(100 + number % 40, 'a');
+  }
+
   static std::string Digits(int number) {
     return std::to_string(1'000'000 + number).substr(1);
   }
@@ -112,6 +119,7 @@ class LoadingHost {
   std::string last_answer_;
   std::string request_;
   DesktopHost host_;
+  std::unique_ptr<NativeBridge> other_window_ = host_.CreateWindow(2);
 };
 
 void EditorOpenThread(benchmark::State& state) {
@@ -120,7 +128,10 @@ void EditorOpenThread(benchmark::State& state) {
   loading.Load(LoadData::Request::BulkLoad::THREAD);
   for (auto _ : state) loading.LoadAgain();
 }
-BENCHMARK(EditorOpenThread)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(EditorOpenThread)
+    ->Unit(benchmark::kMillisecond)
+    ->MeasureProcessCPUTime()
+    ->UseRealTime();
 
 void EditorOpenThreadFloor(benchmark::State& state) {
   LoadingHost loading;

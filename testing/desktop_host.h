@@ -23,6 +23,7 @@
 #include "testing/sample_server.h"
 #include "testing/wait.h"
 #include "wexa/application_bridge.h"
+#include "wexa/device_version.h"
 #include "wexa/native_bridge.h"
 
 namespace syncer {
@@ -108,6 +109,9 @@ class DesktopHost {
   DesktopHost() {
     [[maybe_unused]] static const bool once = [] {
       ApplicationBridge::SetMainThread();
+      if (!DeviceVersion::Instance()) {
+        DeviceVersion::Init("5.6", 78, "Debian 12", "");
+      }
       return true;
     }();
     std::string folder =
@@ -130,8 +134,8 @@ class DesktopHost {
   }
 
   ~DesktopHost() {
+    bridge.Destroy();  // ends what waits for the server
     window.reset();
-    bridge.Destroy();
     std::filesystem::remove_all(folder_);
   }
 

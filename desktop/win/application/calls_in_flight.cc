@@ -23,14 +23,21 @@ void CallsInFlight::Close() {
   closed_ = true;
 }
 
-void CallsInFlight::WaitForOthers() {
-  const auto is_own = [](std::thread::id id) {
-    return id == std::this_thread::get_id();
-  };
+void CallsInFlight::Wait() {
+  const std::thread::id self = std::this_thread::get_id();
+  const bool within_call = HasOwn();
   Lock lock(&mutex_);
-  while (!std::all_of(threads_.begin(), threads_.end(), is_own)) {
+  if (within_call) {
+    waiting_.insert(self);
+    changed_.Broadcast();
+  }
+  while (!std::all_of(threads_.begin(), threads_.end(),
+                      [&](std::thread::id thread) {
+                        return within_call && waiting_.contains(thread);
+                      })) {
     changed_.Wait();
   }
+  waiting_.erase(self);
 }
 
 bool CallsInFlight::HasOwn() {

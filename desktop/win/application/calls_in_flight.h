@@ -2,6 +2,7 @@
 #define DESKTOP_WIN_APPLICATION_CALLS_IN_FLIGHT_H_
 
 #include <memory>
+#include <set>
 #include <thread>
 #include <vector>
 
@@ -39,8 +40,9 @@ class CallsInFlight {
   // Refuses new calls.
   void Close();
 
-  // Returns when there are none but those of this thread.
-  void WaitForOthers();
+  // Returns when there are none. From within a call it waits neither for that
+  // one nor for calls that wait here as well.
+  void Wait();
 
   // Whether this thread is within one.
   bool HasOwn();
@@ -53,6 +55,7 @@ class CallsInFlight {
   CondVar changed_{&mutex_};
   bool closed_ = false;
   std::vector<std::thread::id> threads_;  // one entry a call
+  std::set<std::thread::id> waiting_;     // in Wait, from within a call
 };
 
 }  // namespace syncer

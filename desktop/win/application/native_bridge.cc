@@ -23,7 +23,7 @@ NativeBridge::~NativeBridge() {
 
 void NativeBridge::ShutDown() {
   window_->calls()->Close();
-  window_->calls()->WaitForOthers();
+  window_->calls()->Wait();
 }
 
 void NativeBridge::jsInitialized() {

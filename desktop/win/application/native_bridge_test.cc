@@ -497,10 +497,16 @@ TEST_F(WaitingCallsTest, EndWithTheWorkspace) {
             "");
 }
 
-TEST(NativeBridge, ADelegateMayShutTheWindowDown) {
+TEST(NativeBridge, DelegatesMayShutTheWindowDown) {
   DesktopHost host;
-  host.window->SignOutDelegate = [&](bool) { host.window->ShutDown(); };
+  std::latch both(2);
+  host.window->SignOutDelegate = [&](bool) {
+    both.arrive_and_wait();
+    host.window->ShutDown();
+  };
+  std::thread other([&] { host.Send(Bare(FromJs::SIGN_OUT)); });
   host.Send(Bare(FromJs::SIGN_OUT));
+  other.join();
   const LogLines log;
   host.Send(Bare(FromJs::PASTE));
   EXPECT_EQ(log.warnings().size(), 1u);

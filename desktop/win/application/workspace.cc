@@ -22,7 +22,7 @@ Workspace::~Workspace() {
                               /*continue_background_loops=*/false);
     api->StopAcceptingRequests();
   }
-  for (const auto& calls : windows) calls->WaitForOthers();
+  for (const auto& calls : windows) calls->Wait();
 }
 
 void Workspace::AddWindow(const std::shared_ptr<CallsInFlight>& calls) {

@@ -7,6 +7,7 @@
 #include <set>
 #include <string>
 #include <tuple>
+#include <unordered_map>
 #include <vector>
 
 namespace syncer {
@@ -121,7 +122,7 @@ class JsSyncerLoader {
 
   int loaded_count_ = 0;
   size_t loaded_bytes_ = 0;
-  std::map<std::string, google::protobuf::Message*> objects_;
+  std::unordered_map<std::string, google::protobuf::Message*> objects_;
   std::map<std::string, const LoadData_Response_Index*> indexes_;
   int annotated_messages_ = 0;               // whose annotations are loaded
   std::vector<std::string> thumbnail_keys_;  // not stored

@@ -154,7 +154,8 @@ class NativeBridge {
   // --- The end ---------------------------------------------------------------
 
   // Refuses all calls from now on and waits for those in flight. Within a
-  // delegate it does not wait for the call that raised it.
+  // delegate it does not wait for the call that raised it, nor for other
+  // delegates that shut the window down.
   void ShutDown();
 
  private:
