@@ -124,8 +124,8 @@ bool Handlers::MoveFolderObject(const MoveFolderObject_Request& request,
   Edit edit(database_->storage(), changes);
   FolderObject* entry = edit.Read<FolderObject>(request.folder_object_id());
   if (!entry) return false;
-  const Folder* target = edit.Read<Folder>(request.new_folder_id());
-  const std::string target_id = target ? target->id() : request.new_folder_id();
+  const std::string target_id =
+      PresentId(*edit.storage(), request.new_folder_id());
   if (target_id == entry->folder_id()) return true;
   const User* user = edit.Read<User>(user_id_, false);
   if (!user || !CanBeFiled(entry->object_id()) ||

@@ -21,21 +21,14 @@ using proto::folders::FolderObjectEnum;
 
 namespace {
 
-// The folder's present id: the editor may still ask by a temporary one.
-std::string PresentId(const Storage& storage, const std::string& folder_id) {
-  const auto folder = storage.Read<Folder>(folder_id);
-  return folder ? folder->id() : folder_id;
-}
-
-// Whether the candidate is the folder or stands below it. A folder made here
-// has no path until the server answers.
+// Whether the candidate is the folder or stands below it. The paths are the
+// server's, the parents may be newer.
 bool Contains(const Storage& storage, const Folder& folder,
               const Folder& candidate) {
-  if (folder.full_path().empty() || candidate.full_path().empty()) {
-    return IsInFolder(storage, candidate.id(), folder.id());
-  }
-  return candidate.id() == folder.id() ||
-         candidate.full_path().find(folder.full_path()) != std::string::npos;
+  return (!folder.full_path().empty() &&
+          candidate.full_path().find(folder.full_path()) !=
+              std::string::npos) ||
+         IsInFolder(storage, candidate.id(), folder.id());
 }
 
 bool CanMoveTo(const Storage& storage, const Folder& folder,

@@ -86,6 +86,13 @@ TEST_F(FolderQueriesTest, TargetsOfAFolder) {
     EXPECT_EQ(Targets("eeeAO000001"),
               (Texts{"cccAO000001", "bbbAO000001", "aaaAO000001"}));
   }
+
+  // One that was moved here still has the path that the server gave it.
+  Store<Folder>(
+      {"id: 'fffAO000001' title: 'F' affinity: 5 "
+       "parent_id: 'cccAO000001' full_path: 'fffAO000001'"});
+  EXPECT_EQ(Targets("aaaAO000001"), Texts{"dddAO000001"});
+  EXPECT_EQ(Targets("dddAO000001")[0], "fffAO000001");
 }
 
 TEST_F(FolderQueriesTest, ThreadsOfAFolderAndThoseBelowIt) {

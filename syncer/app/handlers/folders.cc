@@ -6,6 +6,7 @@
 #include "handlers.pb.h"
 #include "syncer.pb.h"
 #include "syncer/app/handlers/building_blocks.h"
+#include "syncer/app/handlers/folder_tree.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/app/metrics.h"
 #include "syncer/core/clock.h"
@@ -114,7 +115,8 @@ bool Handlers::CreateCollection(const CreateCollection_Request& request,
                        ThreadAccess::OWN);
   }
   for (const std::string& id : request.object_ids()) {
-    CreateFolderObject(&edit, collection->id(), id, ThreadAccess::OWN);
+    CreateFolderObject(&edit, collection->id(), PresentId(*edit.storage(), id),
+                       ThreadAccess::OWN);
   }
   response->set_folder_id(collection->id());
   return edit.Commit();

@@ -58,7 +58,7 @@ TEST_F(FoldersTest, OnlyStandardSharedFoldersHaveSharedChildren) {
 }
 
 // The editor may know a folder by its temporary id for longer than we do.
-TEST_F(FoldersTest, AChildGetsThePresentIdOfItsParent) {
+TEST_F(FoldersTest, WhatIsNewNamesThePresentIds) {
   CreateSharedFolder_Response shared;
   EXPECT_TRUE(engine_.Call(&Handlers::CreateSharedFolder,
                            CreateSharedFolder_Request(), &shared));
@@ -72,6 +72,13 @@ TEST_F(FoldersTest, AChildGetsThePresentIdOfItsParent) {
   EXPECT_TRUE(engine_.Call(&Handlers::CreateChildFolder, request));
   EXPECT_EQ(engine_.Written().folders(0).parent_id(), id);
   EXPECT_EQ(engine_.Ids("FolderObject/folder/" + id).size(), 1u);
+
+  Store<Folder>({"id: 'staAO000001' folder_class: STARRED"});
+  CreateCollection_Request collection;
+  collection.set_parent_id("staAO000001");
+  collection.add_object_ids(shared.folder_id());
+  EXPECT_TRUE(engine_.Call(&Handlers::CreateCollection, collection));
+  EXPECT_EQ(engine_.Written().folder_objects(1).object_id(), id);
 }
 
 TEST_F(FoldersTest, ACollectionTakesEntriesOver) {

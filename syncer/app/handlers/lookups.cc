@@ -2,11 +2,12 @@
 
 #include "handlers.pb.h"
 #include "syncer.pb.h"
-#include "syncer/app/handlers/building_blocks.h"
+#include "syncer/app/handlers/folder_tree.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/core/autocomplete/autocomplete.h"
 #include "syncer/core/database/database.h"
 #include "syncer/core/id.h"
+#include "syncer/core/storage/edit.h"
 
 namespace syncer {
 
@@ -82,6 +83,7 @@ bool Handlers::RecordObjectVisit(const RecordObjectVisit_Request& request,
   Folder* folder = edit.Read<Folder>(user->sidebar_folder_id());
   if (!folder) return false;
 
+  const std::string object_id = PresentId(*edit.storage(), request.object_id());
   auto* items = folder->mutable_generated_sidebar()->mutable_recent_items();
   const auto old_items = *items;
   items->Clear();
@@ -89,10 +91,12 @@ bool Handlers::RecordObjectVisit(const RecordObjectVisit_Request& request,
   item->set_object_type(type == proto::id::THREAD
                             ? proto::affinity::ObjectType::THREAD
                             : proto::affinity::ObjectType::FOLDER);
-  item->set_object_id(request.object_id());
+  item->set_object_id(object_id);
   item->set_priority(request.priority());
   for (const auto& old_item : old_items) {
-    if (old_item.object_id() != request.object_id()) *items->Add() = old_item;
+    if (PresentId(*edit.storage(), old_item.object_id()) != object_id) {
+      *items->Add() = old_item;
+    }
   }
   edit.Changed(folder);  // the server keeps a list of its own
   return edit.Commit();

@@ -99,6 +99,18 @@ TEST_F(LookupsTest, TheLastVisitStandsFirst) {
   request.set_object_id("dddAB000001");
   EXPECT_FALSE(engine_.Call(&Handlers::RecordObjectVisit, request));
   EXPECT_TRUE(engine_.changes.empty(false));
+
+  // One made here stands there once, also when the server has named it.
+  CreateSharedFolder_Response made;
+  EXPECT_TRUE(engine_.Call(&Handlers::CreateSharedFolder,
+                           CreateSharedFolder_Request(), &made));
+  request.set_object_id(made.folder_id());
+  EXPECT_TRUE(engine_.Call(&Handlers::RecordObjectVisit, request));
+  const std::string id = Save()[made.folder_id()];
+  EXPECT_TRUE(engine_.Call(&Handlers::RecordObjectVisit, request));
+  const auto sidebar = engine_.Read<Folder>("sidAO000001")->generated_sidebar();
+  EXPECT_EQ(sidebar.recent_items(0).object_id(), id);
+  EXPECT_EQ(sidebar.recent_items_size(), 5);
 }
 
 }  // namespace
