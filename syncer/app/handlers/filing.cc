@@ -78,7 +78,8 @@ bool Handlers::FolderDeleteAndArchive(
   const User* user = edit.Read<User>(user_id_, false);
   Folder* folder = edit.Read<Folder>(request.folder_id(), false);
   if (!user || user->archive_folder_id().empty() || !folder ||
-      folder->folder_type() != FolderEnum::SHARED) {
+      folder->folder_type() != FolderEnum::SHARED ||
+      IsInFolder(*edit.storage(), user->archive_folder_id(), folder->id())) {
     return false;
   }
   const std::string& archive_id = user->archive_folder_id();

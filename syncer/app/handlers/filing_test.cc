@@ -56,7 +56,9 @@ TEST_F(FilingTest, LeavingASharedFolderKeepsItInTheArchive) {
   EXPECT_TRUE(engine_.Call(&Handlers::FolderDeleteAndArchive, request));
   EXPECT_EQ(Written().size(), 1u);
 
-  // Without an archive the folder would be nowhere.
+  // Where the archive lies in the folder, or is missing, it would be nowhere.
+  Store<Folder>({"id: 'arcAO000001' parent_id: 'fffAO000001'"});
+  EXPECT_FALSE(engine_.Call(&Handlers::FolderDeleteAndArchive, request));
   Store<User>({"id: 'uuuAE000001'"});
   EXPECT_FALSE(engine_.Call(&Handlers::FolderDeleteAndArchive, request));
 }
