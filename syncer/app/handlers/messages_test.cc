@@ -177,6 +177,15 @@ TEST_F(MessagesTest, TheCommentsThatAChangedOneLeavesBehind) {
     EXPECT_EQ(document->annotation_metadatas().metadatas(1).message_count(),
               c.count);
   }
+  // The last one to go leaves the count as it is.
+  for (const char* id : {"mmmAD000003", "mmmAD000002", "mmmAD000001"}) {
+    EXPECT_TRUE(Delete(id));
+  }
+  EXPECT_EQ(engine_.Read<Document>("dddAB000001")
+                ->annotation_metadatas()
+                .metadatas(1)
+                .message_count(),
+            1);
 }
 
 TEST_F(MessagesTest, AChangeThatNeedsWhatIsNotStoredFailsAfterwards) {

@@ -25,6 +25,7 @@ TEST_F(WorkgroupsTest, ANewWorkgroupWaitsForItsFolder) {
       CREATE_WORKGROUP, request.SerializeAsString(), &response,
       &engine_.changes));
   EXPECT_EQ(response.substr(0, 8), "\x12\x25temp:R");
+  EXPECT_EQ(response.size(), 2u + 0x25);
   EXPECT_EQ(Written(),
             (Texts{"invited_folder_members id: 'temp:X' dirty: 1 "
                    "folder_id: 'temp:O' contact_info: '1' email: 'x' "
@@ -48,7 +49,8 @@ TEST_F(WorkgroupsTest, ANewWorkgroupWaitsForItsFolder) {
   EXPECT_TRUE(engine_.Call(&Handlers::UpdateWorkgroup, update));
   const auto workgroup = engine_.Read<Workgroup>(id);
   EXPECT_EQ(workgroup->name(), "N");
-  EXPECT_EQ(workgroup->dirty_size(), 1);
+  ASSERT_EQ(workgroup->dirty_size(), 1);
+  EXPECT_EQ(workgroup->dirty(0), 6);
   EXPECT_FALSE(engine_.Read<Workgroup>(temp_id));
   UpdateWorkgroupMember_Request member;
   member.set_workgroup_id(temp_id);
@@ -75,6 +77,13 @@ TEST_F(WorkgroupsTest, AWorkgroupCanTakeASharedFolder) {
     EXPECT_EQ(engine_.Call(&Handlers::CreateWorkgroup, request, &response),
               c.result)
         << c.folder;
+    if (!c.result) continue;
+    EXPECT_EQ(Written(),
+              (Texts{"folders id: 'fffAO000001' sequence: 1 "
+                     "folder_type: SHARED workgroup_id: 'temp:R'",
+                     "workgroups id: 'temp:R' dirty: 1 "
+                     "folder_id: 'fffAO000001' company_id: 'cccAc000001' "
+                     "workgroup_type: BUSINESS"}));
   }
 }
 
