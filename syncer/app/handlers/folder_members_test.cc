@@ -191,15 +191,17 @@ TEST_F(FolderMembersTest, Settings) {
   UpdateFolder_Request request;
   request.set_folder_id("fffAO000001");
   request.set_title("");
+  request.set_notification_level(proto::users::NotificationLevel::HIDDEN);
   request.mutable_notification_settings()->set_show_in_inbox(false);
   request.mutable_notification_settings()->set_mute_broadcast(false);
   request.set_inherit_mode(FolderEnum::RESET);  // which leaves the user alone
   EXPECT_TRUE(engine_.Call(&Handlers::UpdateFolder, request));
   EXPECT_EQ(
       Written(),
-      (Texts{"folders id: 'fffAO000001' sequence: 1 dirty: 6 dirty: 28 "
-             "dirty: 9 inherit_mode: RESET parent_id: 'fffAO000002' "
-             "notification_settings { show_in_inbox: false "
+      (Texts{"folders id: 'fffAO000001' sequence: 1 dirty: 6 dirty: 16 "
+             "dirty: 28 dirty: 9 inherit_mode: RESET parent_id: 'fffAO000002' "
+             "notification_level: HIDDEN notification_settings { "
+             "show_in_inbox: false "
              "mute_broadcast: true } link_settings { }",
              "folder_members id: 'temp:P' dirty: 1 folder_id: 'fffAO000001' "
              "user_id: 'uuuAE000001' level: MEMBER created_usec: 5 "

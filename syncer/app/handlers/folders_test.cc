@@ -1,4 +1,5 @@
 #include "syncer/app/handlers/handler_fixture.h"
+#include "testing/handler_text.h"
 
 namespace syncer {
 namespace {
@@ -6,7 +7,17 @@ namespace {
 using namespace proto::handlers;  // the requests and responses
 using proto::folders::FolderEnum;
 
-class FoldersTest : public HandlerTest {};
+class FoldersTest : public HandlerTest {
+ protected:
+  template <typename Request, typename Response>
+  void ExpectRefusal(bool (Handlers::*method)(const Request&, Response*,
+                                              Changes*),
+                     const std::string& request) {
+    EXPECT_FALSE(engine_.Call(method, HandlerMessage<Request>(request)))
+        << Request().GetTypeName();
+    EXPECT_TRUE(engine_.changes.empty(false));
+  }
+};
 
 TEST_F(FoldersTest, AChildIsListedInItsParent) {
   Store<Folder>({"id: 'fffAO000001' folder_type: SHARED"});
@@ -37,6 +48,31 @@ TEST_F(FoldersTest, AChildIsListedInItsParent) {
   request.set_add_to_end(true);
   EXPECT_TRUE(engine_.Call(&Handlers::CreateChildFolder, request));
   EXPECT_EQ(engine_.Written().folder_objects(0).position(), "aaZ");
+}
+
+TEST_F(FoldersTest, WhatIsNotStoredIsNotChanged) {
+  ExpectRefusal(&Handlers::UpdateFolder, "folder_id: 'fffAO000001'");
+  ExpectRefusal(&Handlers::UpdateFolderMembers, "folder_id: 'fffAO000001'");
+  ExpectRefusal(&Handlers::FolderDeleteAndArchive, "folder_id: 'fffAO000001'");
+  ExpectRefusal(&Handlers::DeleteFolder, "folder_id: 'fffAO000001'");
+  ExpectRefusal(&Handlers::UpdateFolderObject,
+                "folder_object_id: 'oooAQ000001'");
+  ExpectRefusal(&Handlers::DeleteFolderObject,
+                "folder_object_id: 'oooAQ000001'");
+  const std::string move =
+      "folder_object_id: 'oooAQ000001' new_folder_id: 'fffAO000002'";
+  ExpectRefusal(&Handlers::MoveFolderObject, move);
+  Store<FolderObject>(
+      {"id: 'oooAQ000001' folder_id: 'fffAO000001' "
+       "object_id: 'fffAO000003' object_type: FOLDER"});
+  ExpectRefusal(&Handlers::MoveFolderObject, move);  // of a missing folder
+  ExpectRefusal(&Handlers::PurgeWorkgroup, "workgroup_id: 'wwwAR000001'");
+  ExpectRefusal(&Handlers::UpdateWorkgroup, "workgroup_id: 'wwwAR000001'");
+  ExpectRefusal(&Handlers::UpdateWorkgroupMembers,
+                "workgroup_id: 'wwwAR000001'");
+  ExpectRefusal(&Handlers::UpdateWorkgroupMember,
+                "workgroup_id: 'wwwAR000001' user_id: 'uuuAE000001'");
+  ExpectRefusal(&Handlers::UpdateThread, "thread_id: 'tttAA000001'");
 }
 
 TEST_F(FoldersTest, OnlyStandardSharedFoldersHaveSharedChildren) {

@@ -130,7 +130,10 @@ TEST_F(ThreadSettingsTest, NotificationsAreTheMembers) {
   UpdateThread_Request settings = Request();
   *settings.mutable_notification_settings() =
       Record<proto::users::NotificationSettings>(
-          "mobile_settings: SIGNALS_ONLY zelko_enabled: true");
+          "mobile_settings: SIGNALS_ONLY desktop_settings: NONE "
+          "show_in_inbox: false mobile_chat_settings: NONE "
+          "desktop_chat_settings: NONE mute_broadcast: false "
+          "zelko_enabled: true");
   EXPECT_EQ(Update(level), Texts{"refused"});  // not a member
   EXPECT_EQ(Metric(), "0 metrics");
   EXPECT_EQ(Update(settings), Texts{"refused"});
@@ -138,17 +141,21 @@ TEST_F(ThreadSettingsTest, NotificationsAreTheMembers) {
 
   Store<ThreadMember>(
       {"id: 'mmmAF000001' thread_id: 'tttAA000001' user_id: 'uuuAE000001'"});
+  const std::string copied =
+      "mobile_settings: SIGNALS_ONLY desktop_settings: NONE "
+      "show_in_inbox: false mobile_chat_settings: NONE "
+      "desktop_chat_settings: NONE mute_broadcast: false";
   UpdateThread_Request both = level;
   both.MergeFrom(settings);
   EXPECT_EQ(Update(both),
             (Texts{"threads id: 'tttAA000001' sequence: 1 dirty: 12 dirty: 41 "
                    "notification_level: HIDDEN link_settings { } "
-                   "notification_settings { mobile_settings: SIGNALS_ONLY "
-                   "mute_broadcast: true }",
+                   "notification_settings { " +
+                       copied + " }",
                    "thread_members id: 'mmmAF000001' sequence: 1 dirty: 14 "
                    "dirty: 19 thread_id: 'tttAA000001' user_id: 'uuuAE000001' "
-                   "notification_level: HIDDEN notification_settings { "
-                   "mobile_settings: SIGNALS_ONLY }"}));
+                   "notification_level: HIDDEN notification_settings { " +
+                       copied + " }"}));
 }
 
 TEST_F(ThreadSettingsTest, ThreadUpdatesAreReplacedOrRemoved) {
@@ -181,10 +188,12 @@ TEST_F(ThreadSettingsTest, ADraftRemembersWhoMadeItATemplate) {
   request.set_template_object_type("t");
   request.add_record_layouts()->set_org_id("o");
   request.mutable_avatar()->set_icon("i");
+  request.set_title("T");
   EXPECT_EQ(
       Update(request),
-      (Texts{"threads id: 'tttAA000001' sequence: 1 dirty: 95 dirty: 97 "
-             "dirty: 99 dirty: 96 dirty: 98 dirty: 118 link_settings { } "
+      (Texts{"threads id: 'tttAA000001' sequence: 1 dirty: 6 dirty: 95 "
+             "dirty: 97 dirty: 99 dirty: 96 dirty: 98 dirty: 118 title: 'T' "
+             "inbox_record { effective_title: 'T' } link_settings { } "
              "avatar { color: MANILA icon: 'i' } template_mode: DRAFT "
              "draft_template_creator_id: 'uuuAE000001' ormix_record_layouts "
              "{ org_id: 'o' } template_marked_usec: 5 "

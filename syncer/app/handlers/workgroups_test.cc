@@ -1,4 +1,5 @@
 #include "syncer/app/handlers/handler_fixture.h"
+#include "testing/handler_text.h"
 
 namespace syncer {
 namespace {
@@ -70,20 +71,23 @@ TEST_F(WorkgroupsTest, AWorkgroupCanTakeASharedFolder) {
       {"id: 'fffAO000001' folder_type: SHARED workgroup_id: 'w'", false}};
   for (const auto& c : cases) {
     engine_.Store(Record<Folder>(c.folder));
-    CreateWorkgroup_Request request;
-    CreateWorkgroup_Response response;
-    request.set_company_id("cccAc000001");
-    request.set_folder_id("fffAO000001");
-    EXPECT_EQ(engine_.Call(&Handlers::CreateWorkgroup, request, &response),
-              c.result)
+    const auto request = HandlerMessage<CreateWorkgroup_Request>(
+        "company_id: 'cccAc000001' folder_id: 'fffAO000001' name: 'a' "
+        "color: RED description: 'b' icon: 'c' should_make_default: false "
+        "company_privacy_settings { privacy_type: OPEN } "
+        "should_create_default_chat_channel: true");
+    EXPECT_EQ(engine_.Call(&Handlers::CreateWorkgroup, request), c.result)
         << c.folder;
     if (!c.result) continue;
     EXPECT_EQ(Written(),
               (Texts{"folders id: 'fffAO000001' sequence: 1 "
                      "folder_type: SHARED workgroup_id: 'temp:R'",
-                     "workgroups id: 'temp:R' dirty: 1 "
+                     "workgroups id: 'temp:R' dirty: 1 name: 'a' "
                      "folder_id: 'fffAO000001' company_id: 'cccAc000001' "
-                     "workgroup_type: BUSINESS"}));
+                     "workgroup_type: BUSINESS color: RED "
+                     "company_privacy_settings { privacy_type: OPEN } "
+                     "description: 'b' should_make_default: false icon: 'c' "
+                     "should_create_default_chat_channel: true"}));
   }
 }
 
