@@ -50,6 +50,12 @@ void JsSyncerLoader::LoadThread(const LoadData_Request_BulkLoad& load) {
 }
 
 void JsSyncerLoader::LoadDocument(const Thread& thread) {
+  if (thread.has_temp_id() &&
+      !database_->storage()->Read<Document>(thread.document_id())) {
+    // The server's answer names a thread that was made here before it names the
+    // document: wait until all of the answer is stored.
+    const Lock lock(database_->storage()->mutex());
+  }
   const Document* document = Load<Document>(thread.document_id());
   const auto* index = LoadIndex("Section/" + thread.document_id(), false);
   // Whoever only views records of another company gets those that the document
