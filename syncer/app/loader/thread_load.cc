@@ -29,6 +29,11 @@ void JsSyncerLoader::LoadThread(const LoadData_Request_BulkLoad& load) {
   const int64_t start_usec = timestamp();
   const Thread* thread = Load<Thread>(load.arg0());
   const std::string& id = CurrentId(thread, load.arg0());
+  if (id != load.arg0()) {
+    // The server has just named it. Its answer names the thread first, then the
+    // document, and cells last: wait until all of it is stored.
+    const Lock lock(database_->storage()->mutex());
+  }
   if (thread && thread->has_document_id()) LoadDocument(*thread);
 
   const auto* messages = LoadIndex("Message/" + id, false);
@@ -50,12 +55,6 @@ void JsSyncerLoader::LoadThread(const LoadData_Request_BulkLoad& load) {
 }
 
 void JsSyncerLoader::LoadDocument(const Thread& thread) {
-  if (thread.has_temp_id() &&
-      !database_->storage()->Read<Document>(thread.document_id())) {
-    // The server's answer names a thread that was made here before it names the
-    // document: wait until all of the answer is stored.
-    const Lock lock(database_->storage()->mutex());
-  }
   const Document* document = Load<Document>(thread.document_id());
   const auto* index = LoadIndex("Section/" + thread.document_id(), false);
   // Whoever only views records of another company gets those that the document
