@@ -100,6 +100,12 @@ TEST_F(HooksTest, ReadStateGoesByBothRecordsOfABatch) {
   member.set_seen_message_sequence(100);
   EXPECT_TRUE(Write({&member}).unread_count_changed());
   EXPECT_EQ(Read("Thread/unread"), Ids{});
+
+  // It is read after a start too, so that the next message counts.
+  data_.Reopen();
+  EXPECT_EQ(data_.local_indexes->NumUnreadChats(), 0u);
+  thread.mutable_inbox_record()->set_max_inbox_visible_message_sequence(101);
+  EXPECT_TRUE(Write({&thread}).unread_count_changed());
 }
 
 TEST_F(HooksTest, WhatBelongsToANewThreadFollowsItsId) {

@@ -172,20 +172,18 @@ class Thread : public KnownType<syncer::Thread, proto::id::THREAD> {
                       changes);
   }
 
-  void InitializeLocalIndexes(Storage*, LocalIndexes* local_indexes,
+  void InitializeLocalIndexes(Storage* storage, LocalIndexes* local_indexes,
                               const Payload& payload) const override {
-    std::map<std::string, const syncer::ThreadMember*> members;
-    for (const auto& member : payload.thread_members()) {
-      if (member.user_id() == local_indexes->user_id()) {
-        members[member.thread_id()] = &member;
-      }
-    }
+    // Members are not among the records loaded at start-up. They matter only
+    // where a chat seems unread without them.
+    const syncer::ThreadMember nobody;
     for (const auto& thread : payload.threads()) {
-      const auto member = members.find(thread.id());
-      local_indexes->UpdateUnreadChats(
-          thread, member == members.end()
-                      ? syncer::ThreadMember::default_instance()
-                      : *member->second);
+      const auto member =
+          thread.has_member_id() && IsChat(thread) &&
+                  LocalIndexes::IsThreadUnread(thread, nobody)
+              ? storage->Read<syncer::ThreadMember>(thread.member_id())
+              : std::nullopt;
+      local_indexes->UpdateUnreadChats(thread, member.value_or(nobody));
     }
   }
 };
