@@ -152,6 +152,25 @@ TEST_F(HooksTest, WhatBelongsToANewThreadFollowsItsId) {
   EXPECT_EQ(renamed["Message/" + temp_thread], "Message/tttAA000001");
 }
 
+TEST_F(HooksTest, RepliesToANewMessageFollowItsId) {
+  const std::string temp_message = ID::NewTempId(proto::id::MESSAGE);
+  auto message = Record<Message>("dirty: 1 thread_id: 'tttAA000001'");
+  message.set_id(temp_message);
+  Write({&message});
+
+  auto reply = message;
+  reply.set_id(ID::NewTempId(proto::id::MESSAGE));
+  reply.mutable_annotation()->set_id(temp_message);
+  Save([&](Payload* answer) {
+    Write({&reply});
+    Name(answer->mutable_messages(0), "mmmAD000001");
+  });
+  EXPECT_EQ(data_.storage->Read<Message>(reply.id())->annotation().id(),
+            "mmmAD000001");
+  EXPECT_EQ(Read("Message/annotation/mmmAD000001"), Ids{reply.id()});
+  EXPECT_FALSE(IsInIndexName(temp_message));
+}
+
 TEST_F(HooksTest, WhatBelongsToANewDocumentFollowsItsId) {
   const std::string temp_document = ID::NewTempId(proto::id::DOCUMENT);
   const std::string temp_list = ID::NewTempId(proto::id::SECTION);

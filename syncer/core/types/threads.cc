@@ -294,6 +294,12 @@ class Message : public KnownType<syncer::Message, proto::id::MESSAGE> {
     }
   }
 
+  void ReplaceId(leveldb::WriteBatch* batch, Storage* storage,
+                 const std::string& old_id, const std::string& new_id,
+                 Changes* changes) const override {
+    ReplaceAnnotationId(batch, storage, old_id, new_id, changes);
+  }
+
  private:
   static bool IsReply(const syncer::Message& message) {
     return ID::IsMessageId(message.annotation().id());
@@ -301,6 +307,20 @@ class Message : public KnownType<syncer::Message, proto::id::MESSAGE> {
 };
 
 }  // namespace
+
+void ReplaceAnnotationId(leveldb::WriteBatch* batch, Storage* storage,
+                         const std::string& old_id, const std::string& new_id,
+                         Changes* changes) {
+  Index(storage->db())
+      .ReplaceId(batch, old_id, new_id, {"Message/annotation"}, changes);
+  for (const std::string& id : storage->DirtyRecordsNaming(old_id)) {
+    if (ID::Type(id) != proto::id::MESSAGE) continue;
+    auto message = storage->Read<syncer::Message>(id, /*follow=*/false);
+    if (!message || message->annotation().id() != old_id) continue;
+    message->mutable_annotation()->set_id(new_id);
+    storage->UpdateDirtyObject(id, *message, batch);
+  }
+}
 
 Types ThreadTypes() {
   return {new Thread, new ThreadMember, new InvitedThreadMember, new Message};
