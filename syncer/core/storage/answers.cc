@@ -201,7 +201,6 @@ bool Storage::AnswerMerge::Run() {
   for (const auto& entry : sent_.document_cell_sections()) {
     if (!RevertCells(entry)) return false;
   }
-  write_.UpdateLocalIndexes();
   return complete_;
 }
 
