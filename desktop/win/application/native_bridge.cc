@@ -18,12 +18,13 @@ NativeBridge::NativeBridge(syncer::Workspace* workspace, std::intptr_t handle)
 
 NativeBridge::~NativeBridge() {
   CHECK(!window_->calls()->HasOwn());
-  ShutDown();
+  window_->calls()->Close();
+  window_->calls()->Wait();
 }
 
 void NativeBridge::ShutDown() {
   window_->calls()->Close();
-  window_->calls()->Wait();
+  window_->calls()->WaitForOthers();
 }
 
 void NativeBridge::jsInitialized() {
