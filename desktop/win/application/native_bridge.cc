@@ -108,7 +108,8 @@ void NativeBridge::ImportedFile(int request_id,
   FromJsResponse response;
   if (fetch_bytes) {
     proto::api::ImportFileResponse fetched;
-    if (!fetched.ParsePartialFromString(*fetch_bytes)) {
+    // An empty answer parses, but nothing was imported.
+    if (fetch_bytes->empty() || !fetched.ParsePartialFromString(*fetch_bytes)) {
       error = true;
     } else if (fetched.show_failure_message()) {
       response.mutable_import_file()->set_error_message(

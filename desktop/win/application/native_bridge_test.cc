@@ -399,6 +399,7 @@ TEST(NativeBridge, Imports) {
        false, "", "too large"},
       {7, std::nullopt, true, "", kNoConnection},
       {7, imported.substr(0, imported.size() - 1), false, "", kNoConnection},
+      {7, "", false, "", kNoConnection},
       {-1, std::nullopt, true, "", kNoConnection},
   };
   for (const auto& c : cases) {
