@@ -163,7 +163,7 @@ void EditorWindow::LoadData(FromJs* message) {
   proto::handlers::LoadData_Request request;
   request.mutable_load_data_request()->Swap(message->mutable_load_data());
   request.mutable_load_data_request()->set_binary_pbs(true);
-  // Thousands of records, which come and go together.
+  // A document is thousands of records, which all go at once.
   Arena arena;
   auto* loaded =
       Arena::CreateMessage<proto::handlers::LoadData_Response>(&arena);
