@@ -61,7 +61,7 @@ bool Storage::Read(const Slice& id, Message* record, bool follow) const {
   if (!db_->Get(ObjectKey(id_type, id), &value).ok()) {
     std::string new_id;
     if (!follow || !ID::IsTempId(id) ||
-        !db_->Get(TempIdKey(id), &new_id).ok() ||
+        !db_->Get(TempIdKey(id), &new_id).ok() || ID::Type(new_id) != id_type ||
         !db_->Get(ObjectKey(new_id), &value).ok()) {
       return false;
     }
@@ -155,8 +155,15 @@ bool Storage::ReadCellChunk(const Slice& thread_id, const Slice& row_id,
     if (!status.ok() && !status.IsNotFound()) return false;
   }
   const Slice thread = new_thread_id.empty() ? thread_id : new_thread_id;
-  return (!new_row_id.empty() && read(thread, new_row_id)) ||
-         (!new_thread_id.empty() && read(new_thread_id, row_id));
+  if ((!new_row_id.empty() && read(thread, new_row_id)) ||
+      (!new_thread_id.empty() && read(new_thread_id, row_id))) {
+    return true;
+  }
+  // Cells typed while their row was being saved have its temporary id until
+  // they are saved too.
+  if (ID::Type(row_id) != proto::id::SECTION) return false;
+  const auto row = Read<Section>(row_id, /*follow=*/false);
+  return row && row->has_temp_id() && read(thread, row->temp_id());
 }
 
 void Storage::ReadRoot(const std::string& root_id, Root* root) const {
