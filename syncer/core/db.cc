@@ -51,17 +51,32 @@ Status DB::Get(const Slice& key, std::string* value,
 }
 
 Status DB::Put(const Slice& key, const Slice& value) {
-  return leveldb_ ? leveldb_->Put({}, key, value) : Status::OK();
+  leveldb::WriteBatch batch;
+  batch.Put(key, value);
+  return Write(&batch);
 }
 
 Status DB::Write(leveldb::WriteBatch* batch) {
-  return leveldb_ ? leveldb_->Write({}, batch) : Status::OK();
+  if (!leveldb_) return Status::OK();
+  const Status status = leveldb_->Write({}, batch);
+  if (!status.ok()) {
+    log_is_damaged_ = true;
+  } else if (log_is_damaged_.exchange(false)) {
+    // LevelDB's log cannot be read beyond a write that failed: all that came
+    // later would be gone at the next start. Compacting even an empty range
+    // writes the content of the log to a table and begins a new one.
+    const Slice last("\xff");
+    leveldb_->CompactRange(&last, &last);
+  }
+  return status;
 }
 
 Status DB::Clear() {
   const auto all = AllKeys(this);
   for (; all->Valid(); all->Next()) {
-    const Status status = leveldb_->Delete({}, all->key());
+    leveldb::WriteBatch batch;
+    batch.Delete(all->key());
+    const Status status = Write(&batch);
     if (!status.ok()) return status;
   }
   return all->status();

@@ -12,6 +12,7 @@
 #include <leveldb/status.h>
 #include <leveldb/write_batch.h>
 
+#include <atomic>
 #include <memory>
 #include <string>
 
@@ -58,7 +59,8 @@ class DB {
                       const leveldb::ReadOptions& options = {}) const;
   leveldb::Status Put(const leveldb::Slice& key, const leveldb::Slice& value);
 
-  // Applies the whole batch or nothing of it.
+  // Applies the whole batch or nothing of it. What is written after a failure
+  // is as safe as before it.
   leveldb::Status Write(leveldb::WriteBatch* batch);
 
   // Deletes every key.
@@ -72,6 +74,7 @@ class DB {
 
  private:
   const std::unique_ptr<leveldb::DB> leveldb_;
+  std::atomic<bool> log_is_damaged_{false};
   size_t max_batch_size_ = 10 << 20;
 };
 

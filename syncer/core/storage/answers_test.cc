@@ -247,6 +247,56 @@ TEST_F(AnswersTest, CellsFollowTheirThreadRowAndColumn) {
   EXPECT_EQ(chunk.rows(0).cells(0).cell_section().alt_rtml(), "c");
 }
 
+// Cells that were typed while their thread and row were saved go with these at
+// once, whatever fails later.
+TEST_F(AnswersTest, CellsDoNotStayBehind) {
+  thread_id_ = "temp:A1";
+  EXPECT_TRUE(
+      Write(Record<Thread>("id: 'temp:A1' dirty: 1"),
+            Record<Section>("id: 'temp:C1' thread_id: 'temp:A1' dirty: 1"),
+            Record<Message>("id: 'temp:D1' dirty: 1")));
+  const Payload sent = Claim();
+  EXPECT_TRUE(UpdateFromEditor(
+      "sections { id: 'temp:s:temp:C1;temp:C2' alt_rtml: 'a' }"));
+  env_.fails = [](const leveldb::Slice& data) {
+    return data.ToString().find("mmmAD000001") != std::string::npos;
+  };
+  EXPECT_FALSE(Answer(sent,
+                      "threads { id: 'tttAA000001' root_id: 'tttAA000001' "
+                      "  sequence: 1 temp_id: 'temp:A1' } "
+                      "sections { id: 'rrrAC000001' thread_id: 'tttAA000001' "
+                      "  sequence: 1 temp_id: 'temp:C1' } "
+                      "messages { id: 'mmmAD000001' sequence: 1 "
+                      "  temp_id: 'temp:D1' }"));
+  EXPECT_EQ(data_.Keys("chunk/"), Texts{"chunk/tttAA000001/rrrAC000001"});
+  EXPECT_EQ(data_.Keys("dchunk/"), Texts{"dchunk/tttAA000001/rrrAC000001"});
+}
+
+// The server left a record out of an answer, and sent it after all.
+TEST_F(AnswersTest, EditsOfARecordStoredTwiceStay) {
+  const std::string message =
+      "messages { id: 'mmmAD000001' root_id: 'tttAA000001' text: 'a' "
+      "temp_id: 'temp:D1' sequence: ";
+  EXPECT_TRUE(Write(Record<Message>("id: 'temp:D1' text: 'a' dirty: 1")));
+  EXPECT_TRUE(Answer(Claim(), ""));
+  EXPECT_TRUE(Apply(message + "1 }"));
+  const auto edit_text = [this](const std::string& text) {
+    Edit edit(storage(), &changes_);
+    auto* stored = edit.Read<Message>("mmmAD000001");
+    stored->set_text(text);
+    edit.Changed(stored, {Message::kTextFieldNumber});
+    EXPECT_TRUE(edit.Commit());
+  };
+  edit_text("b");
+  const Payload sent = Claim();
+  edit_text("c");
+  EXPECT_TRUE(Answer(sent, message + "2 }"));
+  EXPECT_EQ(data_.Keys("object/"), Texts{"object/D/mmmAD000001"});
+  const Payload next = Claim();
+  ASSERT_EQ(next.messages_size(), 1);
+  EXPECT_EQ(next.messages(0).text(), "c");
+}
+
 TEST_F(AnswersTest, CellsThatAreLeftOutAreSettled) {
   StoreRowAndColumn("id: 'rrrAC000001'", "id: 'cccAC000001'");
   EXPECT_TRUE(UpdateFromEditor(
