@@ -155,15 +155,8 @@ bool Storage::ReadCellChunk(const Slice& thread_id, const Slice& row_id,
     if (!status.ok() && !status.IsNotFound()) return false;
   }
   const Slice thread = new_thread_id.empty() ? thread_id : new_thread_id;
-  if ((!new_row_id.empty() && read(thread, new_row_id)) ||
-      (!new_thread_id.empty() && read(new_thread_id, row_id))) {
-    return true;
-  }
-  // Cells typed while their row was being saved have its temporary id until
-  // they are saved too.
-  if (ID::Type(row_id) != proto::id::SECTION) return false;
-  const auto row = Read<Section>(row_id, /*follow=*/false);
-  return row && row->has_temp_id() && read(thread, row->temp_id());
+  return (!new_row_id.empty() && read(thread, new_row_id)) ||
+         (!new_thread_id.empty() && read(new_thread_id, row_id));
 }
 
 void Storage::ReadRoot(const std::string& root_id, Root* root) const {
