@@ -16,6 +16,8 @@
 #include <memory>
 #include <string>
 
+#include "syncer/core/mutex.h"
+
 namespace syncer::db {
 
 // How a store is opened, repaired or destroyed.
@@ -51,16 +53,16 @@ class DB {
   static leveldb::Status Open(const Options& options, const std::string& path,
                               std::unique_ptr<DB>* db, int kind = LEVELDB);
 
-  explicit DB(std::unique_ptr<leveldb::DB> leveldb)
-      : leveldb_(std::move(leveldb)) {}
+  explicit DB(std::unique_ptr<leveldb::DB> leveldb, leveldb::Env* env = nullptr,
+              std::string path = "")
+      : leveldb_(std::move(leveldb)), env_(env), path_(std::move(path)) {}
 
   // An absent key answers NotFound and leaves `value` as it was.
   leveldb::Status Get(const leveldb::Slice& key, std::string* value,
                       const leveldb::ReadOptions& options = {}) const;
   leveldb::Status Put(const leveldb::Slice& key, const leveldb::Slice& value);
 
-  // Applies the whole batch or nothing of it. What is written after a failure
-  // is as safe as before it.
+  // Applies the whole batch or nothing of it.
   leveldb::Status Write(leveldb::WriteBatch* batch);
 
   // Deletes every key.
@@ -73,7 +75,13 @@ class DB {
   void set_max_batch_size(size_t bytes) { max_batch_size_ = bytes; }
 
  private:
+  // After a failed write.
+  leveldb::Status BeginNewLog();
+
   const std::unique_ptr<leveldb::DB> leveldb_;
+  leveldb::Env* const env_;
+  const std::string path_;
+  Mutex log_mutex_;
   std::atomic<bool> log_is_damaged_{false};
   size_t max_batch_size_ = 10 << 20;
 };

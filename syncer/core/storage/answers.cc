@@ -247,7 +247,10 @@ bool Storage::AnswerMerge::MergeRecord(const std::string& id, const Type& type,
     KeepEdits(local.get(), merged.get());
   }
   write_.WriteObject(type, *merged, Source::SAVE_PAYLOADS);
-  if (!write_.Commit()) return false;
+  if (!write_.Commit()) {
+    changes_->RemoveTempId(temp_id);
+    return false;
+  }
   if (made_here) storage_->local_indexes_->SetTempId(temp_id, id);
   return true;
 }
