@@ -255,6 +255,24 @@ bool EditedDocument::IsListed(const Section& section) const {
            section.type() == proto::section::Section::CONTROL_HIGHLIGHT_TYPE));
 }
 
+// Replaces the ids by which a section names what it belongs to.
+void ReplaceReferences(
+    const std::function<std::string(const std::string& id)>& current_id,
+    Section* section) {
+  if (section->has_thread_id()) {
+    section->set_thread_id(current_id(section->thread_id()));
+  }
+  if (section->has_document_id()) {
+    section->set_document_id(current_id(section->document_id()));
+  }
+  if (!section->has_parents()) return;
+  auto* parents = section->mutable_parents();
+  for (std::string& id : *parents->mutable_ids()) id = current_id(id);
+  if (parents->has_container_id()) {
+    parents->set_container_id(current_id(parents->container_id()));
+  }
+}
+
 }  // namespace
 
 bool Storage::UpdateFromEditor(
@@ -277,7 +295,10 @@ bool Storage::UpdateFromEditor(
   const std::string current_document_id = current_id(document_id);
   EditedDocument document(this, current_thread_id, current_document_id);
   std::map<std::string, CellRow> rows;
-  for (const Section& edit : data.sections()) {
+  CellParents parents(this);
+  auto edits = data.sections();
+  for (Section& edit : edits) {
+    ReplaceReferences(current_id, &edit);
     if (ID::Type(edit.id()) != proto::id::CELL_SECTION) {
       document.Merge(edit);
       continue;
@@ -289,8 +310,10 @@ bool Storage::UpdateFromEditor(
                  << "' without a row or a column";
       continue;
     }
+    parents.Find(col_id);
     rows[row_id].cells[col_id].push_back(&edit);
   }
+  former_ids.insert(parents.former_ids().begin(), parents.former_ids().end());
   if (rollout_state.syncer_position_path_update()) {
     document.UpdatePositionPaths(section_ids);
   }
