@@ -248,28 +248,36 @@ TEST_F(AnswersTest, CellsFollowTheirThreadRowAndColumn) {
 }
 
 // Cells that were typed while their thread and row were saved go with these at
-// once, whatever fails later.
-TEST_F(AnswersTest, CellsDoNotStayBehind) {
+// once, and of what fails the editor hears nothing.
+TEST_F(AnswersTest, AFailureLeavesNothingBetweenOldAndNewIds) {
   thread_id_ = "temp:A1";
   EXPECT_TRUE(
       Write(Record<Thread>("id: 'temp:A1' dirty: 1"),
             Record<Section>("id: 'temp:C1' thread_id: 'temp:A1' dirty: 1"),
-            Record<Message>("id: 'temp:D1' dirty: 1")));
+            Record<Section>("id: 'temp:C2' thread_id: 'temp:A1' dirty: 1")));
   const Payload sent = Claim();
   EXPECT_TRUE(UpdateFromEditor(
       "sections { id: 'temp:s:temp:C1;temp:C2' alt_rtml: 'a' }"));
   env_.fails = [](const leveldb::Slice& data) {
-    return data.ToString().find("mmmAD000001") != std::string::npos;
+    return data.ToString().find("cccAC000001") != std::string::npos;
   };
+  changes_ = Changes(Changes::SERVER);
   EXPECT_FALSE(Answer(sent,
                       "threads { id: 'tttAA000001' root_id: 'tttAA000001' "
                       "  sequence: 1 temp_id: 'temp:A1' } "
                       "sections { id: 'rrrAC000001' thread_id: 'tttAA000001' "
                       "  sequence: 1 temp_id: 'temp:C1' } "
-                      "messages { id: 'mmmAD000001' sequence: 1 "
-                      "  temp_id: 'temp:D1' }"));
+                      "sections { id: 'cccAC000001' thread_id: 'tttAA000001' "
+                      "  sequence: 1 temp_id: 'temp:C2' }"));
   EXPECT_EQ(data_.Keys("chunk/"), Texts{"chunk/tttAA000001/rrrAC000001"});
   EXPECT_EQ(data_.Keys("dchunk/"), Texts{"dchunk/tttAA000001/rrrAC000001"});
+  ChangesData told;
+  changes_.SerializeForJs(&told);
+  EXPECT_EQ(told.ids_size(), 2);
+  EXPECT_EQ(told.temp_ids_size(), 2);
+  for (const auto& name : told.index_temp_ids()) {
+    EXPECT_FALSE(name.temp_id().ends_with("temp:C2")) << name.temp_id();
+  }
 }
 
 // The server left a record out of an answer, and sent it after all.
