@@ -337,6 +337,12 @@ void Storage::AnswerMerge::MergeCells(
     parents.Find(col_id);
     rows[row_id].cells[col_id].push_back(&cell);
   }
+  if (!rows.empty() && ID::Type(entry.thread_id()) != proto::id::THREAD) {
+    LOG(ERROR) << "The server answered with cells of '" << entry.thread_id()
+               << "'";
+    complete_ = false;
+    return;
+  }
   for (auto& [row_id, row] : rows) {
     row.thread_id = entry.thread_id();
     row.document_id = entry.document_id();
