@@ -409,6 +409,7 @@ bool Storage::AnswerMerge::RevertRecord(const std::string& id,
 bool Storage::AnswerMerge::RevertCells(
     const Payload::DocumentCellSections& entry) {
   std::map<std::string, CellRow> rows;
+  FormerIds former_ids;  // of the columns
   for (const Section& cell : entry.cell_sections()) {
     if (answered_ids_.contains(cell.id())) continue;
     const std::string row_id = RowIdOf(cell);
@@ -417,6 +418,11 @@ bool Storage::AnswerMerge::RevertCells(
       LOG(ERROR) << "No parent ids for " << cell.id();
       continue;
     }
+    std::string new_col_id;
+    if (ID::IsTempId(col_id) &&
+        storage_->db_->Get(TempIdKey(col_id), &new_col_id).ok()) {
+      former_ids[new_col_id] = col_id;
+    }
     rows[row_id].cells[col_id].push_back(&cell);
   }
   for (auto& [row_id, row] : rows) {
@@ -424,7 +430,7 @@ bool Storage::AnswerMerge::RevertCells(
     row.document_id = entry.document_id();
     row.row_id = row_id;
     const auto chunk = UpdateCellChunk(
-        *storage_, row, {},
+        *storage_, row, former_ids,
         [](const Section& /*sent*/, Section* stored) {
           if (!stored->has_id()) return false;
           Revert(stored->id(), stored);
