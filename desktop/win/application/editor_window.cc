@@ -11,6 +11,7 @@
 
 namespace syncer {
 
+using google::protobuf::Arena;
 using proto::bridge::FromJs;
 using proto::bridge::FromJsResponse;
 using proto::bridge::ToJs;
@@ -150,12 +151,15 @@ void EditorWindow::LoadData(FromJs* message) {
   proto::handlers::LoadData_Request request;
   request.mutable_load_data_request()->Swap(message->mutable_load_data());
   request.mutable_load_data_request()->set_binary_pbs(true);
-  proto::handlers::LoadData_Response loaded;
+  // A document is thousands of records, which all go at once.
+  Arena arena;
+  auto* loaded =
+      Arena::CreateMessage<proto::handlers::LoadData_Response>(&arena);
   Changes changes(Changes::EDITOR);
-  workspace_->application->handlers()->LoadData(request, &loaded, &changes);
-  FromJsResponse response;
-  response.mutable_load_data()->Swap(loaded.mutable_load_data_response());
-  Respond(message->request_id(), response);
+  workspace_->application->handlers()->LoadData(request, loaded, &changes);
+  auto* response = Arena::CreateMessage<FromJsResponse>(&arena);
+  response->mutable_load_data()->Swap(loaded->mutable_load_data_response());
+  Respond(message->request_id(), *response);
 }
 
 void EditorWindow::Send(const ToJs& message, bool blocking) {
