@@ -123,6 +123,7 @@ bool Storage::ApplyPayloadObject(const Type& type, const Message& record,
 }
 
 bool Storage::ApplyCellSections(const Payload& payload, Changes* changes) {
+  const int failed_reads = db::FailedReads();
   CellParents parents(this);
   for (const auto& entry : payload.document_cell_sections()) {
     if (ID::Type(entry.thread_id()) != proto::id::THREAD) {
@@ -152,7 +153,8 @@ bool Storage::ApplyCellSections(const Payload& payload, Changes* changes) {
       if (!write.Commit()) return false;
     }
   }
-  return true;
+  // Rows and columns that could not be read were taken for unknown ones.
+  return db::FailedReads() == failed_reads;
 }
 
 }  // namespace syncer

@@ -133,6 +133,9 @@ TEST_F(ServerPayloadsTest, EditsThatTheDiskFailsToReadStay) {
   data_.Reopen();
   env_.fails_reads = true;
   EXPECT_FALSE(Apply("threads { " + thread + "sequence: 2 title: 'new' }"));
+  EXPECT_FALSE(
+      Apply("document_cell_sections { thread_id: 'tttAA000001' "
+            "cell_sections { id: 's:rrrAC000001;cccAC000001' } }"));
   EXPECT_FALSE(UpdateFromEditor(
       "sections { id: 's:rrrAC000001;cccAC000002' alt_rtml: 'b' }"));
   EXPECT_TRUE(changes_.leveldb_write_error());

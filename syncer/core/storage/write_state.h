@@ -57,9 +57,9 @@ class Storage::WriteState {
   void WriteCellChunk(const CellChunk& chunk);
 
   // Stores all of it or nothing, and begins a new batch. After a success the
-  // data in memory are brought up to date, record by record. Fails also when
-  // the disk failed a read since the last batch: edits that were not seen would
-  // be overwritten.
+  // change set and the data in memory are brought up to date, record by record.
+  // Fails also when the disk failed a read since the last batch: edits that
+  // were not seen would be overwritten.
   bool Commit();
 
   // The record as the open batch leaves it, or null.
@@ -82,10 +82,11 @@ class Storage::WriteState {
   struct Written {
     const Type* type;
     const Message* record;
+    bool removed;
   };
 
   void AddWritten(const Type& type, const std::string& id,
-                  const Message& record);
+                  const Message& record, bool removed);
   void RemoveDereferencedParcels();
   void UpdateLocalIndexes();
 
