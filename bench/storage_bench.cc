@@ -255,5 +255,39 @@ void Paste(benchmark::State& state) {
 }
 BENCHMARK(Paste)->Iterations(3)->UseManualTime()->Unit(benchmark::kMillisecond);
 
+// A spreadsheet of so many rows and one column, which were made on a client.
+Payload MakeSpreadsheet(int row_count) {
+  const std::string thread_id = Id('A', 0);
+  Payload payload;
+  auto* cells = payload.add_document_cell_sections();
+  cells->set_thread_id(thread_id);
+  for (int i = 0; i <= row_count; ++i) {
+    Section* section = Fill(payload.add_sections(), 'C', i, thread_id, 1);
+    section->set_thread_id(thread_id);
+    section->set_temp_id("temp:C" + std::to_string(1'000'000 + i));
+    if (i == 0) continue;  // the column
+    cells->add_cell_sections()->set_id("s:" + section->id() + ";" + Id('C', 0));
+  }
+  return payload;
+}
+
+// Nor a row in a large spreadsheet.
+void Spreadsheet(benchmark::State& state) {
+  for (auto _ : state) {
+    LocalData small;
+    LocalData large;
+    const std::string small_bytes = ToBytes(MakeSpreadsheet(500));
+    const std::string bytes = ToBytes(MakeSpreadsheet(5000));
+    const double small_seconds = Seconds([&] { Apply(small_bytes, &small); });
+    const double seconds = Seconds([&] { Apply(bytes, &large); });
+    state.SetIterationTime(seconds);
+    state.counters["times_small"] = seconds / 10 / small_seconds;
+  }
+}
+BENCHMARK(Spreadsheet)
+    ->Iterations(3)
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
+
 }  // namespace
 }  // namespace syncer

@@ -114,6 +114,13 @@ void Changes::AddIndexTempId(const std::string& temp_name,
   index_temp_ids_[temp_name] = real_name;
 }
 
+void Changes::RemoveTempId(const std::string& temp_id) {
+  temp_ids_.erase(temp_id);
+  std::erase_if(index_temp_ids_, [&temp_id](const auto& names) {
+    return names.first.ends_with("/" + temp_id);
+  });
+}
+
 void Changes::AddParcel(const Parcel& parcel) {
   *data_->add_parcels() = parcel;
 }

@@ -86,6 +86,9 @@ class Changes {
   void AddIndexTempId(const std::string& temp_name,
                       const std::string& real_name);
 
+  // Takes both back: the object could not be stored under its new id.
+  void RemoveTempId(const std::string& temp_id);
+
   void AddParcel(const Parcel& parcel);
   void AddPendingParcel(Parcel_Type type);
 

@@ -12,9 +12,8 @@
 #include "syncer/core/types/type.h"
 
 //   checksum/object/tttAA000001   the record's part checksum, and who sent it
-//   checksum/root/tttAA000001     the server's receipt for the root, and
-//   whether
-//                                 the root is deleted or open to guests
+//   checksum/root/tttAA000001     the server's receipt for the root; whether
+//                                 it is deleted or open to guests
 //   checksum/safe/tttAA000001     the root may be shown
 //   checksum/fresh/tttAA000001    a record of the root was written
 //   checksum/opened/tttAA000001   the thread was opened in the editor

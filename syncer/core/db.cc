@@ -10,6 +10,9 @@ namespace {
 using leveldb::Slice;
 using leveldb::Status;
 
+// Twice what LevelDB keeps in its log.
+constexpr size_t kRoomForTable = 8 << 20;
+
 thread_local int failed_reads = 0;
 
 // Every key of the store as it is now, from the first one. The blocks read are
@@ -37,7 +40,8 @@ Status DB::Open(const Options& options, const std::string& path,
   leveldb::DB* opened = nullptr;
   const Status status = leveldb::DB::Open(options.leveldb(), path, &opened);
   if (status.ok()) {
-    *db = std::make_unique<DB>(std::unique_ptr<leveldb::DB>(opened));
+    *db = std::make_unique<DB>(std::unique_ptr<leveldb::DB>(opened),
+                               options.leveldb().env, path);
   }
   return status;
 }
@@ -51,17 +55,47 @@ Status DB::Get(const Slice& key, std::string* value,
 }
 
 Status DB::Put(const Slice& key, const Slice& value) {
-  return leveldb_ ? leveldb_->Put({}, key, value) : Status::OK();
+  leveldb::WriteBatch batch;
+  batch.Put(key, value);
+  return Write(&batch);
 }
 
 Status DB::Write(leveldb::WriteBatch* batch) {
-  return leveldb_ ? leveldb_->Write({}, batch) : Status::OK();
+  if (!leveldb_) return Status::OK();
+  if (log_is_damaged_) {
+    const Status status = BeginNewLog();
+    if (!status.ok()) return status;
+  }
+  const Status status = leveldb_->Write({}, batch);
+  if (!status.ok()) log_is_damaged_ = true;
+  return status;
+}
+
+// LevelDB's log cannot be read beyond a write that failed: all that came later
+// would be gone at the next start.
+Status DB::BeginNewLog() {
+  const Lock lock(&log_mutex_);
+  if (!log_is_damaged_) return Status::OK();
+  // If the disk had no room for what the log holds, LevelDB would refuse all
+  // writes until the next start.
+  const std::string probe = path_ + "/probe";
+  const Status status =
+      leveldb::WriteStringToFile(env_, std::string(kRoomForTable, 0), probe);
+  if (!status.ok()) return status;
+  env_->RemoveFile(probe);
+  // Compacting even an empty range writes the log's content to a table first.
+  const Slice last("\xff");
+  leveldb_->CompactRange(&last, &last);
+  log_is_damaged_ = false;
+  return status;
 }
 
 Status DB::Clear() {
   const auto all = AllKeys(this);
   for (; all->Valid(); all->Next()) {
-    const Status status = leveldb_->Delete({}, all->key());
+    leveldb::WriteBatch batch;
+    batch.Delete(all->key());
+    const Status status = Write(&batch);
     if (!status.ok()) return status;
   }
   return all->status();

@@ -12,8 +12,11 @@
 #include <leveldb/status.h>
 #include <leveldb/write_batch.h>
 
+#include <atomic>
 #include <memory>
 #include <string>
+
+#include "syncer/core/mutex.h"
 
 namespace syncer::db {
 
@@ -50,8 +53,9 @@ class DB {
   static leveldb::Status Open(const Options& options, const std::string& path,
                               std::unique_ptr<DB>* db, int kind = LEVELDB);
 
-  explicit DB(std::unique_ptr<leveldb::DB> leveldb)
-      : leveldb_(std::move(leveldb)) {}
+  explicit DB(std::unique_ptr<leveldb::DB> leveldb, leveldb::Env* env = nullptr,
+              std::string path = "")
+      : leveldb_(std::move(leveldb)), env_(env), path_(std::move(path)) {}
 
   // An absent key answers NotFound and leaves `value` as it was.
   leveldb::Status Get(const leveldb::Slice& key, std::string* value,
@@ -71,7 +75,14 @@ class DB {
   void set_max_batch_size(size_t bytes) { max_batch_size_ = bytes; }
 
  private:
+  // After a failed write.
+  leveldb::Status BeginNewLog();
+
   const std::unique_ptr<leveldb::DB> leveldb_;
+  leveldb::Env* const env_;
+  const std::string path_;
+  Mutex log_mutex_;
+  std::atomic<bool> log_is_damaged_{false};
   size_t max_batch_size_ = 10 << 20;
 };
 

@@ -7,6 +7,7 @@
 #include <fstream>
 #include <map>
 
+#include "testing/faulty_env.h"
 #include "testing/log_lines.h"
 
 namespace syncer::db {
@@ -113,6 +114,22 @@ TEST_F(DBTest, DamageIsReported) {
   EXPECT_TRUE(log.errors()[0].starts_with("Not all of "));
   // A copy that lacks something is no copy.
   EXPECT_FALSE(TransferDB(Open("b").get(), damaged.get()).ok());
+}
+
+TEST_F(DBTest, WhatIsWrittenAfterAFailureStays) {
+  FaultyEnv env;
+  options_.set_env(&env);
+  std::unique_ptr<DB> db = Open("a");
+  for (int i = 0; i < 100; ++i) {
+    if (i == 10) {
+      env.fails = [](const leveldb::Slice&) { return true; };
+      EXPECT_FALSE(db->Put("failed", "v").ok());
+      env.fails = nullptr;
+    }
+    EXPECT_TRUE(db->Put(std::to_string(i), std::string(1000, 'v')).ok());
+  }
+  db.reset();
+  EXPECT_EQ(Read(*Open("a")).size(), 100u);
 }
 
 TEST_F(DBTest, RepairLeavesAStoreInUseAlone) {

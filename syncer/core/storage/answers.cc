@@ -153,7 +153,10 @@ class Storage::AnswerMerge {
   void ReplaceTempId(const Type& type, const Message& answer,
                      const Message& local);
   void MergeCells(const Payload::DocumentCellSections& entry);
-  bool MoveChunks(const std::string& temp_thread_id, const Thread& thread);
+  void MoveChunks(const std::string& temp_thread_id, const Thread& thread);
+  void MoveChunk(const std::string& old_key, const leveldb::Slice& value,
+                 const std::string& thread_id, const std::string& document_id,
+                 const std::string& row_id);
   bool RevertRecord(const std::string& id, const Type& type);
   bool RevertCells(const Payload::DocumentCellSections& entry);
 
@@ -164,8 +167,6 @@ class Storage::AnswerMerge {
   WriteState write_;
   std::set<std::string> sent_ids_;
   std::set<std::string> answered_ids_;  // of records and cells, temporary too
-  // The answered threads that were stored under these temporary ids.
-  std::map<std::string, const Thread*> renamed_threads_;
   // Whether all that was answered could be merged.
   bool complete_ = true;
 };
@@ -190,9 +191,6 @@ bool Storage::AnswerMerge::Run() {
     return false;
   }
   for (const auto& entry : answer_.document_cell_sections()) MergeCells(entry);
-  for (const auto& [temp_id, thread] : renamed_threads_) {
-    if (!MoveChunks(temp_id, *thread)) return false;
-  }
   if (!ForEachPayloadObject(
           sent_, [this](const std::string& id, const Type& type,
                         const Message&) { return RevertRecord(id, type); })) {
@@ -201,7 +199,6 @@ bool Storage::AnswerMerge::Run() {
   for (const auto& entry : sent_.document_cell_sections()) {
     if (!RevertCells(entry)) return false;
   }
-  write_.UpdateLocalIndexes();
   return complete_;
 }
 
@@ -244,8 +241,15 @@ bool Storage::AnswerMerge::MergeRecord(const std::string& id, const Type& type,
   if (made_here) ReplaceTempId(type, answer, *made_here);
   const auto merged =
       Merge(type, answer, (made_here ? made_here : local).get());
+  // The server may have sent a record that it had refused before.
+  if (made_here && local && type.dirty(*local)) {
+    KeepEdits(local.get(), merged.get());
+  }
   write_.WriteObject(type, *merged, Source::SAVE_PAYLOADS);
-  if (!write_.Commit()) return false;
+  if (!write_.Commit()) {
+    changes_->RemoveTempId(temp_id);
+    return false;
+  }
   if (made_here) storage_->local_indexes_->SetTempId(temp_id, id);
   return true;
 }
@@ -295,7 +299,14 @@ void Storage::AnswerMerge::ReplaceTempId(const Type& type,
     storage_->checksum_->MarkRootIdSafeToOpen(id, write_.batch());
   }
   if (type.type() == proto::id::THREAD) {
-    renamed_threads_[temp_id] = static_cast<const Thread*>(&answer);
+    MoveChunks(temp_id, static_cast<const Thread&>(answer));
+  } else if (type.type() == proto::id::SECTION) {
+    const auto& row = static_cast<const Section&>(answer);
+    const std::string key = ChunkKey(row.thread_id(), temp_id);
+    std::string value;
+    if (storage_->db_->Get(key, &value).ok()) {
+      MoveChunk(key, value, row.thread_id(), row.document_id(), id);
+    }
   }
 }
 
@@ -325,6 +336,12 @@ void Storage::AnswerMerge::MergeCells(
     parents.Find(col_id);
     rows[row_id].cells[col_id].push_back(&cell);
   }
+  if (!rows.empty() && ID::Type(entry.thread_id()) != proto::id::THREAD) {
+    LOG(ERROR) << "The server answered with cells of '" << entry.thread_id()
+               << "'";
+    complete_ = false;
+    return;
+  }
   for (auto& [row_id, row] : rows) {
     row.thread_id = entry.thread_id();
     row.document_id = entry.document_id();
@@ -347,27 +364,35 @@ void Storage::AnswerMerge::MergeCells(
   }
 }
 
-// Moves the rows of a thread's spreadsheets to the thread's id. They did not
-// change for the editor.
-bool Storage::AnswerMerge::MoveChunks(const std::string& temp_thread_id,
+void Storage::AnswerMerge::MoveChunks(const std::string& temp_thread_id,
                                       const Thread& thread) {
   for (db::Scan scan(storage_->db_, ChunkPrefix(temp_thread_id)); scan.Valid();
        scan.Next()) {
-    write_.batch()->Delete(scan.key());
-    write_.batch()->Delete("d" + scan.key().ToString());
-    CellChunk chunk;
-    if (!ParseValue(scan.value(), &chunk) || chunk.rows().empty()) {
-      LOG(ERROR) << "Moved a damaged row of " << thread.id() << " as it is";
-      write_.batch()->Put(ChunkKey(thread.id(), scan.rest()), scan.value());
-      continue;
-    }
-    chunk.set_thread_id(thread.id());
-    if (!thread.document_id().empty()) {
-      chunk.set_document_id(thread.document_id());
-    }
-    PutCellChunk(chunk, write_.batch());
+    MoveChunk(scan.key().ToString(), scan.value(), thread.id(),
+              thread.document_id(), scan.rest().ToString());
   }
-  return write_.Commit();
+}
+
+// Moves the cells of a row when its thread or the row itself gets its id, in
+// one batch with that: nobody would find what is left behind. They did not
+// change for the editor.
+void Storage::AnswerMerge::MoveChunk(const std::string& old_key,
+                                     const leveldb::Slice& value,
+                                     const std::string& thread_id,
+                                     const std::string& document_id,
+                                     const std::string& row_id) {
+  write_.batch()->Delete(old_key);
+  write_.batch()->Delete("d" + old_key);
+  CellChunk chunk;
+  if (!ParseValue(value, &chunk) || chunk.rows().empty()) {
+    LOG(ERROR) << "Moved a damaged row of " << thread_id << " as it is";
+    write_.batch()->Put(ChunkKey(thread_id, row_id), value);
+    return;
+  }
+  chunk.set_thread_id(thread_id);
+  if (!document_id.empty()) chunk.set_document_id(document_id);
+  chunk.mutable_rows(0)->set_row_id(row_id);
+  PutCellChunk(chunk, write_.batch());
 }
 
 bool Storage::AnswerMerge::RevertRecord(const std::string& id,
@@ -383,6 +408,7 @@ bool Storage::AnswerMerge::RevertRecord(const std::string& id,
 bool Storage::AnswerMerge::RevertCells(
     const Payload::DocumentCellSections& entry) {
   std::map<std::string, CellRow> rows;
+  FormerIds former_ids;  // of the columns
   for (const Section& cell : entry.cell_sections()) {
     if (answered_ids_.contains(cell.id())) continue;
     const std::string row_id = RowIdOf(cell);
@@ -391,6 +417,11 @@ bool Storage::AnswerMerge::RevertCells(
       LOG(ERROR) << "No parent ids for " << cell.id();
       continue;
     }
+    std::string new_col_id;
+    if (ID::IsTempId(col_id) &&
+        storage_->db_->Get(TempIdKey(col_id), &new_col_id).ok()) {
+      former_ids[new_col_id] = col_id;
+    }
     rows[row_id].cells[col_id].push_back(&cell);
   }
   for (auto& [row_id, row] : rows) {
@@ -398,7 +429,7 @@ bool Storage::AnswerMerge::RevertCells(
     row.document_id = entry.document_id();
     row.row_id = row_id;
     const auto chunk = UpdateCellChunk(
-        *storage_, row, {},
+        *storage_, row, former_ids,
         [](const Section& /*sent*/, Section* stored) {
           if (!stored->has_id()) return false;
           Revert(stored->id(), stored);

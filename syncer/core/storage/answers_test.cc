@@ -177,6 +177,16 @@ TEST_F(AnswersTest, AnswersThatTellNothingNewAreDropped) {
                                      {"response_seq", "8"}}));
 }
 
+TEST_F(AnswersTest, CellsOfNoThreadFailTheAnswerAndStayClaimed) {
+  const std::string cell = "{ id: 's:rrrAC000001;cccAC000001' alt_rtml: 'a' }";
+  EXPECT_TRUE(UpdateFromEditor("sections " + cell));
+  EXPECT_FALSE(
+      Answer(Claim(), "document_cell_sections { cell_sections " + cell + " }"));
+  EXPECT_EQ(data_.Keys("chunk/"), Texts{"chunk/tttAA000001/rrrAC000001"});
+  EXPECT_TRUE(storage()->UnclaimDirtyObjects());
+  EXPECT_EQ(Claim().document_cell_sections_size(), 1);
+}
+
 TEST_F(AnswersTest, RecordsUnderForeignIdsFailTheAnswerAndStayClaimed) {
   EXPECT_TRUE(Write(Record<Message>("id: 'temp:D1' text: 'a' dirty: 13")));
   const Payload sent = Claim();
@@ -245,6 +255,64 @@ TEST_F(AnswersTest, CellsFollowTheirThreadRowAndColumn) {
   ASSERT_EQ(chunk.rows(0).cells_size(), 1);
   EXPECT_EQ(chunk.rows(0).cells(0).col_id(), "cccAC000001");
   EXPECT_EQ(chunk.rows(0).cells(0).cell_section().alt_rtml(), "c");
+}
+
+// Cells that were typed while their thread and row were saved go with these at
+// once, and of what fails the editor hears nothing.
+TEST_F(AnswersTest, AFailureLeavesNothingBetweenOldAndNewIds) {
+  thread_id_ = "temp:A1";
+  EXPECT_TRUE(
+      Write(Record<Thread>("id: 'temp:A1' dirty: 1"),
+            Record<Section>("id: 'temp:C1' thread_id: 'temp:A1' dirty: 1"),
+            Record<Section>("id: 'temp:C2' thread_id: 'temp:A1' dirty: 1")));
+  const Payload sent = Claim();
+  EXPECT_TRUE(UpdateFromEditor(
+      "sections { id: 'temp:s:temp:C1;temp:C2' alt_rtml: 'a' }"));
+  env_.fails = [](const leveldb::Slice& data) {
+    return data.ToString().find("cccAC000001") != std::string::npos;
+  };
+  changes_ = Changes(Changes::SERVER);
+  EXPECT_FALSE(Answer(sent,
+                      "threads { id: 'tttAA000001' root_id: 'tttAA000001' "
+                      "  sequence: 1 temp_id: 'temp:A1' } "
+                      "sections { id: 'rrrAC000001' thread_id: 'tttAA000001' "
+                      "  sequence: 1 temp_id: 'temp:C1' } "
+                      "sections { id: 'cccAC000001' thread_id: 'tttAA000001' "
+                      "  sequence: 1 temp_id: 'temp:C2' }"));
+  EXPECT_EQ(data_.Keys("chunk/"), Texts{"chunk/tttAA000001/rrrAC000001"});
+  EXPECT_EQ(data_.Keys("dchunk/"), Texts{"dchunk/tttAA000001/rrrAC000001"});
+  ChangesData told;
+  changes_.SerializeForJs(&told);
+  EXPECT_EQ(told.ids_size(), 2);
+  EXPECT_EQ(told.temp_ids_size(), 2);
+  for (const auto& name : told.index_temp_ids()) {
+    EXPECT_FALSE(name.temp_id().ends_with("temp:C2")) << name.temp_id();
+  }
+}
+
+// The server left a record out of an answer, and sent it after all.
+TEST_F(AnswersTest, EditsOfARecordStoredTwiceStay) {
+  const std::string message =
+      "messages { id: 'mmmAD000001' root_id: 'tttAA000001' text: 'a' "
+      "temp_id: 'temp:D1' sequence: ";
+  EXPECT_TRUE(Write(Record<Message>("id: 'temp:D1' text: 'a' dirty: 1")));
+  EXPECT_TRUE(Answer(Claim(), ""));
+  EXPECT_TRUE(Apply(message + "1 }"));
+  const auto edit_text = [this](const std::string& text) {
+    Edit edit(storage(), &changes_);
+    auto* stored = edit.Read<Message>("mmmAD000001");
+    stored->set_text(text);
+    edit.Changed(stored, {Message::kTextFieldNumber});
+    EXPECT_TRUE(edit.Commit());
+  };
+  edit_text("b");
+  const Payload sent = Claim();
+  edit_text("c");
+  EXPECT_TRUE(Answer(sent, message + "2 }"));
+  EXPECT_EQ(data_.Keys("object/"), Texts{"object/D/mmmAD000001"});
+  const Payload next = Claim();
+  ASSERT_EQ(next.messages_size(), 1);
+  EXPECT_EQ(next.messages(0).text(), "c");
 }
 
 TEST_F(AnswersTest, CellsThatAreLeftOutAreSettled) {

@@ -156,8 +156,11 @@ std::optional<CellChunk> UpdateCellChunk(
   ReadRow(storage, row, former_ids, &chunk);
   if (!InitializeChunk(row, &chunk)) return std::nullopt;
   auto* const cells = chunk.mutable_rows(0)->mutable_cells();
-  std::map<std::string, std::string> current_ids;
-  for (const auto& [id, former_id] : former_ids) current_ids[former_id] = id;
+  std::map<std::string, std::string> current_ids;  // of the columns
+  for (const auto& [column, incoming] : row.cells) {
+    const auto former = former_ids.find(column);
+    if (former != former_ids.end()) current_ids[former->second] = column;
+  }
 
   const auto merge_all = [&merge](const std::vector<const Section*>& incoming,
                                   CellChunk::Cell* cell) {

@@ -36,6 +36,8 @@ bool Storage::ClaimDirtyObjects(Payload* payload, std::string* client_id,
   CHECK(client_id);
   CHECK(sequence);
   const Lock lock(&mutex_);
+  // Cells that are marked as sent would not be sent again.
+  if (must_unclaim_) UnclaimDirtyObjects();
   leveldb::WriteBatch batch;
   const size_t empty_size = batch.ApproximateSize();
   const bool claimed_records = ClaimRecords(payload, &batch);
@@ -168,6 +170,7 @@ bool Storage::ClaimCells(Payload* payload, leveldb::WriteBatch* batch) {
 
 bool Storage::UnclaimDirtyObjects() {
   const Lock lock(&mutex_);
+  const int failed_reads = db::FailedReads();
   leveldb::WriteBatch batch;
   ForEachDirtyKey([&](const leveldb::Slice& id) {
     const auto record = ReadStored(id);
@@ -188,7 +191,8 @@ bool Storage::UnclaimDirtyObjects() {
     if (changed) batch.Put(ChunkKey(thread_id, row_id), ToBytes(chunk));
     return true;
   });
-  return Commit(&batch, nullptr);
+  must_unclaim_ = !Commit(&batch, nullptr) || db::FailedReads() != failed_reads;
+  return !must_unclaim_;
 }
 
 }  // namespace syncer

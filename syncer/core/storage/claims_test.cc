@@ -54,6 +54,16 @@ TEST_F(ClaimsTest, WhatWasSentWhenTheProcessEndedIsSentAgain) {
   EXPECT_EQ(again.document_cell_sections(0).cell_sections_size(), 2);
 }
 
+TEST_F(ClaimsTest, AFailureToMarkItAsUnsentIsMadeUpFor) {
+  EXPECT_TRUE(UpdateFromEditor(
+      "sections { id: 's:rrrAC000001;cccAC000001' alt_rtml: 'a' }"));
+  EXPECT_EQ(Claim().document_cell_sections_size(), 1);
+  env_.fails = [](const leveldb::Slice&) { return true; };
+  EXPECT_FALSE(storage()->UnclaimDirtyObjects());
+  env_.fails = nullptr;
+  EXPECT_EQ(Claim().document_cell_sections(0).cell_sections_size(), 1);
+}
+
 TEST_F(ClaimsTest, MarksWithoutEditsAreDeleted) {
   data_.db->Put("dirty/tttAA000001", "");
   data_.db->Put("dirty/uuuAE000002", "");

@@ -145,6 +145,7 @@ class EditedDocument {
  private:
   // The stored or already merged section, or null.
   Section* Find(const std::string& id);
+  Section* AddStored(Section stored);
   Section* Add(const std::string& id, Section section);
   void AddChanged(Section* section);
 
@@ -155,7 +156,8 @@ class EditedDocument {
   const std::string thread_id_;
   const std::string document_id_;
   std::deque<Section> loaded_;
-  std::map<std::string, Section*> sections_;  // by the ids that they have now
+  // By their ids, and by the former ones that others name them by.
+  std::map<std::string, Section*> sections_;
   std::vector<AnyRecord*> changed_;
   std::set<const Section*> changed_set_;
   std::set<std::string> touched_container_ids_;
@@ -215,12 +217,14 @@ Section* EditedDocument::Find(const std::string& id) {
   const auto found = sections_.find(id);
   if (found != sections_.end()) return found->second;
   auto stored = storage_->Read<Section>(id);
-  if (!stored) return nullptr;
-  // It may have been found by the id that replaced this one.
-  const std::string stored_id = stored->id();
-  const auto known = sections_.find(stored_id);
-  return known != sections_.end() ? known->second
-                                  : Add(stored_id, std::move(*stored));
+  return stored ? AddStored(std::move(*stored)) : nullptr;
+}
+
+// It may have been read by the id that it had before, and be here already.
+Section* EditedDocument::AddStored(Section stored) {
+  const std::string id = stored.id();
+  const auto known = sections_.find(id);
+  return known != sections_.end() ? known->second : Add(id, std::move(stored));
 }
 
 Section* EditedDocument::Add(const std::string& id, Section section) {
@@ -237,8 +241,10 @@ void EditedDocument::LoadParents(const Section* section) {
   while (section != nullptr && passed.insert(section).second) {
     for (const std::string& id : section->parents().ids()) {
       if (sections_.contains(id)) continue;
-      auto parent = storage_->Read<Section>(id, /*follow=*/false);
-      if (parent && IsListed(*parent)) Add(id, std::move(*parent));
+      auto parent = storage_->Read<Section>(id);
+      if (parent && IsListed(*parent)) {
+        sections_[id] = AddStored(std::move(*parent));
+      }
     }
     const auto& parent_ids = section->parents().ids();
     const auto first =
@@ -253,6 +259,24 @@ bool EditedDocument::IsListed(const Section& section) const {
          (!section.deleted() ||
           (section.section_class() == proto::section::Section::CONTROL_CLASS &&
            section.type() == proto::section::Section::CONTROL_HIGHLIGHT_TYPE));
+}
+
+// Replaces the ids by which a section names what it belongs to.
+void ReplaceReferences(
+    const std::function<std::string(const std::string& id)>& current_id,
+    Section* section) {
+  if (section->has_thread_id()) {
+    section->set_thread_id(current_id(section->thread_id()));
+  }
+  if (section->has_document_id()) {
+    section->set_document_id(current_id(section->document_id()));
+  }
+  if (!section->has_parents()) return;
+  auto* parents = section->mutable_parents();
+  for (std::string& id : *parents->mutable_ids()) id = current_id(id);
+  if (parents->has_container_id()) {
+    parents->set_container_id(current_id(parents->container_id()));
+  }
 }
 
 }  // namespace
@@ -277,7 +301,10 @@ bool Storage::UpdateFromEditor(
   const std::string current_document_id = current_id(document_id);
   EditedDocument document(this, current_thread_id, current_document_id);
   std::map<std::string, CellRow> rows;
-  for (const Section& edit : data.sections()) {
+  CellParents parents(this);
+  auto edits = data.sections();
+  for (Section& edit : edits) {
+    ReplaceReferences(current_id, &edit);
     if (ID::Type(edit.id()) != proto::id::CELL_SECTION) {
       document.Merge(edit);
       continue;
@@ -289,8 +316,10 @@ bool Storage::UpdateFromEditor(
                  << "' without a row or a column";
       continue;
     }
+    parents.Find(col_id);
     rows[row_id].cells[col_id].push_back(&edit);
   }
+  former_ids.insert(parents.former_ids().begin(), parents.former_ids().end());
   if (rollout_state.syncer_position_path_update()) {
     document.UpdatePositionPaths(section_ids);
   }

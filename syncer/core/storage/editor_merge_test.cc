@@ -152,6 +152,13 @@ TEST_F(EditorMergeTest, PositionPaths) {
             Section::kPositionPathFieldNumber);
   EXPECT_EQ(data_.Ids("Section/dddAB000001").size(), 4u);
 
+  // A section may name its parent by the id that this one had before.
+  data_.db->Put("tempid/temp:C1", "iiiAC000001");
+  EXPECT_TRUE(
+      Store("id: 'iiiAC000003' position: 'y' parents { ids: 'temp:C1' }"));
+  EXPECT_TRUE(UpdateFromEditor("sections { id: 'iiiAC000003' alt_rtml: 'a' }"));
+  EXPECT_EQ(path("iiiAC000003"), "x-z-y");
+
   // Two sections that are each other's parent.
   EXPECT_TRUE(UpdateFromEditor(
       "sections { id: 'iiiAC000001' parents { ids: 'iiiAC000002' } } "
@@ -176,12 +183,42 @@ TEST_F(EditorMergeTest, EditsGoToTheIdsThatTheServerGave) {
   thread_id_ = "temp:A1";
   document_id_ = "temp:B1";
   EXPECT_TRUE(UpdateFromEditor(
-      "sections { id: 'temp:C:new1' alt_rtml: 'a' } "
+      "sections { id: 'temp:C:new1' parents { ids: 'temp:C1' } } "
+      "sections { id: 'temp:C1' document_id: 'temp:B1' alt_rtml: 'a' } "
       "sections { id: 'temp:s:temp:C1;cccAC000001' alt_rtml: 'a' }"));
   EXPECT_EQ(data_.Keys("chunk/"), Texts{"chunk/tttAA000001/rrrAC000001"});
   EXPECT_EQ(storage()->Read<Section>("temp:C:new1")->thread_id(),
             "tttAA000001");
-  EXPECT_EQ(data_.Ids("Section/dddAB000001"), Texts{"temp:C:new1"});
+  EXPECT_EQ(data_.Ids("Section/dddAB000001"),
+            (Texts{"rrrAC000001", "temp:C:new1"}));
+  EXPECT_EQ(data_.Ids("Section/child/rrrAC000001"), Texts{"temp:C:new1"});
+}
+
+// A cell typed while its row and column were being saved keeps their old ids.
+TEST_F(EditorMergeTest, CellsAreFoundByTheIdsThatTheirRowAndColumnGot) {
+  EXPECT_TRUE(Write(
+      Record<Section>("id: 'temp:C1' thread_id: 'tttAA000001' dirty: 1"),
+      Record<Section>("id: 'temp:C2' thread_id: 'tttAA000001' dirty: 1")));
+  const Payload sent = Claim();
+  EXPECT_TRUE(UpdateFromEditor(
+      "sections { id: 'temp:s:temp:C1;temp:C2' alt_rtml: 'a' }"));
+  EXPECT_TRUE(Answer(sent,
+                     "sections { id: 'rrrAC000001' temp_id: 'temp:C1' "
+                     "  sequence: 1 thread_id: 'tttAA000001' } "
+                     "sections { id: 'cccAC000001' temp_id: 'temp:C2' "
+                     "  sequence: 1 thread_id: 'tttAA000001' }"));
+  CellChunk chunk;
+  EXPECT_TRUE(
+      storage()->ReadCellChunk("tttAA000001", "rrrAC000001", &chunk, true));
+  EXPECT_TRUE(UpdateFromEditor(
+      "sections { id: 's:rrrAC000001;cccAC000001' trace_id: 'b' } "
+      "sections { id: 's:rrrAC000001;cccAC000002' alt_rtml: 'c' }"));
+  EXPECT_EQ(data_.Keys("chunk/"), Texts{"chunk/tttAA000001/rrrAC000001"});
+  EXPECT_TRUE(
+      storage()->ReadCellChunk("tttAA000001", "rrrAC000001", &chunk, false));
+  ASSERT_EQ(chunk.rows(0).cells_size(), 2);
+  const Section& cell = chunk.rows(0).cells(0).cell_section();
+  EXPECT_EQ(cell.alt_rtml() + cell.trace_id(), "ab");
 }
 
 TEST_F(EditorMergeTest, EditingBringsAPersonalDocumentUpOnceADay) {

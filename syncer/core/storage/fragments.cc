@@ -116,25 +116,30 @@ void Storage::ReadFragmentCollections(
 
 bool Storage::ApplyFragmentCollections(const Payload& payload,
                                        Changes* changes) {
-  if (payload.fragment_collections().empty()) return true;
+  std::vector<const FragmentCollection*> collections;
+  for (const FragmentCollection& collection : payload.fragment_collections()) {
+    // Without an id it would stand for all of them.
+    if (!collection.id().empty()) collections.push_back(&collection);
+  }
+  if (collections.empty()) return true;
   WriteState write(this, changes);
   Autocomplete* const autocomplete = local_indexes_->autocomplete();
 
-  for (const FragmentCollection& collection : payload.fragment_collections()) {
-    WriteCollection(collection, write.batch());
+  for (const FragmentCollection* collection : collections) {
+    WriteCollection(*collection, write.batch());
   }
   if (!write.Commit()) return false;
-  for (const FragmentCollection& collection : payload.fragment_collections()) {
-    for (const Fragment& fragment : collection.fragments()) {
-      autocomplete->AddFragment(fragment, collection.id());
+  for (const FragmentCollection* collection : collections) {
+    for (const Fragment& fragment : collection->fragments()) {
+      autocomplete->AddFragment(fragment, collection->id());
     }
   }
 
   std::map<const FragmentCollection*, std::vector<Fragment>> deleted;
-  for (const FragmentCollection& collection : payload.fragment_collections()) {
-    if (collection.tombstone_usec() > 0 || collection.deleted()) {
-      deleted[&collection] =
-          DeleteCollectionFragments(db_, collection, write.batch());
+  for (const FragmentCollection* collection : collections) {
+    if (collection->tombstone_usec() > 0 || collection->deleted()) {
+      deleted[collection] =
+          DeleteCollectionFragments(db_, *collection, write.batch());
     }
   }
   if (!write.Commit()) return false;

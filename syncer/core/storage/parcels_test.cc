@@ -112,7 +112,8 @@ TEST_F(ParcelsTest, FragmentCollections) {
             "fragment_collection_id: \"Company/thread/all\" updated_usec: 0");
 
   EXPECT_TRUE(
-      Apply("fragment_collections { id: 'Thread/all' tombstone_usec: 2 }"));
+      Apply("fragment_collections { id: 'Thread/all' tombstone_usec: 2 } "
+            "fragment_collections { deleted: true }"));
   std::map<std::string, proto::fragments::Fragment> fragments;
   storage()->ReadFragments("fragment/", &fragments);
   ASSERT_EQ(fragments.size(), 1u);

@@ -61,7 +61,7 @@ bool Storage::Read(const Slice& id, Message* record, bool follow) const {
   if (!db_->Get(ObjectKey(id_type, id), &value).ok()) {
     std::string new_id;
     if (!follow || !ID::IsTempId(id) ||
-        !db_->Get(TempIdKey(id), &new_id).ok() ||
+        !db_->Get(TempIdKey(id), &new_id).ok() || ID::Type(new_id) != id_type ||
         !db_->Get(ObjectKey(new_id), &value).ok()) {
       return false;
     }

@@ -29,6 +29,8 @@ TEST_F(ReadsTest, IdsThatCannotBeRead) {
     EXPECT_EQ(log.warnings(), c.warnings);
     EXPECT_EQ(log.errors(), c.errors);
   }
+  data_.db->Put("tempid/temp:A9", "damaged");
+  EXPECT_FALSE(storage()->Read<Thread>("temp:A9"));
 }
 
 TEST_F(ReadsTest, WalksOverRecords) {

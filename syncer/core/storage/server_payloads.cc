@@ -93,7 +93,6 @@ bool Storage::ApplyRecords(const Payload& payload, Changes* changes,
     for (const auto& [type, record] : records) {
       if (!ApplyPayloadObject(*type, *record, source, &write)) return false;
     }
-    write.UpdateLocalIndexes();
   }
   return true;
 }
@@ -124,6 +123,7 @@ bool Storage::ApplyPayloadObject(const Type& type, const Message& record,
 }
 
 bool Storage::ApplyCellSections(const Payload& payload, Changes* changes) {
+  const int failed_reads = db::FailedReads();
   CellParents parents(this);
   for (const auto& entry : payload.document_cell_sections()) {
     if (ID::Type(entry.thread_id()) != proto::id::THREAD) {
@@ -153,7 +153,8 @@ bool Storage::ApplyCellSections(const Payload& payload, Changes* changes) {
       if (!write.Commit()) return false;
     }
   }
-  return true;
+  // Rows and columns that could not be read were taken for unknown ones.
+  return db::FailedReads() == failed_reads;
 }
 
 }  // namespace syncer

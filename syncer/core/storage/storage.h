@@ -182,7 +182,8 @@ class Storage {
   bool ClaimDirtyObjects(Payload* payload, std::string* client_id,
                          int64_t* sequence, Changes* changes);
 
-  // Marks what was sent and not answered as to be sent again.
+  // Marks what was sent and not answered as to be sent again. After a failure
+  // the next claim does so.
   bool UnclaimDirtyObjects();
 
   // Merges the server's answer to what was sent. Records and cells that the
@@ -363,6 +364,7 @@ class Storage {
   std::string client_id_;  // empty until the first claim
   int64_t last_client_sequence_ = 0;
   int64_t max_client_sequence_ = 0;
+  bool must_unclaim_ = false;  // since that failed
 };
 
 }  // namespace syncer

@@ -32,6 +32,7 @@ Storage::WriteState::WriteState(Storage* storage, Changes* changes)
 
 Storage::WriteState::~WriteState() {
   CHECK(storage_->write_state_ == this);
+  if (!committed_types_.empty()) UpdateLocalIndexes();
   if (!dereferenced_parcels_.empty()) {
     LOG(ERROR) << dereferenced_parcels_.size()
                << " dereferenced parcels remaining in WriteState object when "
@@ -66,8 +67,7 @@ void Storage::WriteState::WriteObject(const Type& type, const Message& record,
       type.UpdateChecksum(&batch_, record, storage_->checksum_, source);
     }
   }
-  AddWritten(type, id, record);
-  changes_->AddObject(type, record, /*add_index_changes=*/false);
+  AddWritten(type, id, record, /*removed=*/false);
 }
 
 void Storage::WriteState::OverwriteExisting(const Type& type,
@@ -95,7 +95,7 @@ void Storage::WriteState::RemoveObject(const Type& type, Message* record) {
   batch_.Delete(ObjectKey(id));
   batch_.Delete(DirtyKey(id));
   SetDeleted(record);
-  AddWritten(type, id, *record);
+  AddWritten(type, id, *record, /*removed=*/true);
 }
 
 void Storage::WriteState::WriteCellChunk(const CellChunk& chunk) {
@@ -116,7 +116,8 @@ bool Storage::WriteState::Commit() {
   written_.clear();
   written_by_id_.clear();
   if (committed) {
-    for (const auto& [type, record] : written) {
+    for (const auto& [type, record, removed] : written) {
+      if (!removed) changes_->AddObject(*type, *record, false);
       type->AddToLocalIndexes(*record, storage_, storage_->local_indexes_,
                               changes_);
       committed_types_.insert(type->type());
@@ -131,7 +132,6 @@ void Storage::WriteState::UpdateLocalIndexes() {
     Type::Get(type).UpdateLocalIndexes(storage_, storage_->local_indexes_,
                                        changes_);
   }
-  committed_types_.clear();
   storage_->local_indexes_->autocomplete()->RemoveObjects(changes_->temp_ids());
 }
 
@@ -142,8 +142,8 @@ const google::protobuf::Message* Storage::WriteState::Find(
 }
 
 void Storage::WriteState::AddWritten(const Type& type, const std::string& id,
-                                     const Message& record) {
-  written_.push_back({&type, &record});
+                                     const Message& record, bool removed) {
+  written_.push_back({&type, &record, removed});
   written_by_id_[id] = &record;
 }
 
