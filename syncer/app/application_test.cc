@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <thread>
+#include <utility>
 
 #include "syncer/app/metrics.h"
 #include "syncer/core/clock.h"
@@ -28,8 +29,12 @@ class Host : public RecordingDelegate {
                              notifications) override {
     notification_count += notifications.size();
   }
-  void SavingPayloadsChanged(bool saving) override { is_saving = saving; }
+  void SavingPayloadsChanged(bool saving) override {
+    if (!saving) when_saved();
+    is_saving = saving;
+  }
 
+  std::function<void()> when_saved = [] {};
   std::atomic<int> notification_count = 0;
   std::atomic<bool> is_saving = false;
 };
@@ -237,6 +242,20 @@ TEST_F(ApplicationTest, SendsTypingNowAndThen) {
   EXPECT_EQ(Requests("SavePayloads").size(), 2u);
   clock_.Advance(1);
   wait_for_saves(3);
+}
+
+TEST_F(ApplicationTest, SendsAnEditThatComesJustAfterTheLastLook) {
+  Create();
+  const auto write = [this](const std::string& id) {
+    database_.Write<Message>("id: '" + id +
+                             "' thread_id: 'tttAA000001' dirty: 9");
+  };
+  host_.when_saved = [&, written = false]() mutable {
+    if (!std::exchange(written, true)) write("temp:D02");
+  };
+  write("temp:D01");
+  application_->StartUpdating(false);
+  EXPECT_TRUE(WaitForRequests("SavePayloads", 2));
 }
 
 TEST_F(ApplicationTest, KeepsDownloadsThatAStopCutsShort) {

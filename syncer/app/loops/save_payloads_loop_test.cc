@@ -223,6 +223,7 @@ TEST_F(SavePayloadsLoopTest, SendsAgainWhatAnEarlierProcessSent) {
 
 TEST_F(SavePayloadsLoopTest, OutlastsAFullDisk) {
   WriteMessage();
+  WriteCell();
   std::optional<FullDisk> full_disk;
   during_call_ = [&] { full_disk.emplace(); };
   loop_.Start();
@@ -240,6 +241,24 @@ TEST_F(SavePayloadsLoopTest, OutlastsAFullDisk) {
   EXPECT_TRUE(loop_.PassesAfter(60, &clock_));
   EXPECT_EQ(requests_.size(), 2u);
   EXPECT_FALSE(database_->IsDirty());
+}
+
+TEST_F(SavePayloadsLoopTest, TakesAReportBackWhenTheServerWithdrawsTheEdits) {
+  WriteCell();
+  status_code_ = 403;
+  loop_.Start();
+  loop_.WakeNow();
+  for (const int seconds : {0, 2, 4}) {
+    EXPECT_TRUE(loop_.PassesAfter(seconds, &clock_));
+  }
+  EXPECT_EQ(host_.lines.size(), 2u);
+  host_.lines.clear();
+  database_.Apply(
+      "group_tombstones { root_id: 'tttAA000001' tombstone_type: ALL"
+      "                   group_id_type: CELL_SECTION }",
+      Source::CHECKSUM);
+  EXPECT_TRUE(loop_.PassesAfter(8, &clock_));
+  EXPECT_EQ(host_.lines, (Lines{"idle", ""}));
 }
 
 }  // namespace
