@@ -324,6 +324,30 @@ TEST_F(ApplicationTest, AStopCutsShortAStartThatWaits) {
   }
 }
 
+// The start comes between two stops: the first must not have the client go on
+// while the second one waits.
+TEST_F(ApplicationTest, AStopCutsShortAStartThatAnotherStopHeldUp) {
+  std::atomic<bool> downloaded = false;
+  api_.on().DownloadBulkPayload = [&](const std::string&, Payload*) {
+    while (!downloaded) std::this_thread::yield();
+    return true;
+  };
+  api_.Hang("ZeroPartial");
+  Create();
+  application_->StartUpdating(false);
+  Apply("resources { url: 'u' }", Source::LISTEN);
+  EXPECT_TRUE(WaitForRequests("DownloadBulkPayload", 1));
+  std::vector<std::thread> threads;
+  threads.emplace_back([this] { application_->StopUpdating(false, false); });
+  Settle();
+  threads.emplace_back([this] { application_->StartUpdating(true); });
+  Settle();
+  threads.emplace_back([this] { application_->StopUpdating(false, false); });
+  Settle();
+  downloaded = true;
+  for (std::thread& thread : threads) thread.join();
+}
+
 TEST_F(ApplicationTest, StartsAndStopsFromManyThreads) {
   api_.on().DownloadBulkPayload = [](const std::string&, Payload*) {
     return true;
