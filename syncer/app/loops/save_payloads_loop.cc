@@ -18,15 +18,18 @@ namespace syncer {
 void SavePayloadsLoop::Reset() {
   consecutive_failures_ = 0;
   // The process may have ended between a request and its answer.
-  database_->UnclaimDirtyObjects();
+  Unclaim();
 }
 
 void SavePayloadsLoop::ExecuteUpdate() {
+  if (edits_stay_claimed_) Unclaim();  // there was no room on the disk
   proto::api::SavePayloadsRequest request;
   Changes claimed(Changes::EDITOR);
   if (!database_->FillSavePayloadsRequest(&request, &claimed)) {
     SetSaving(false);
     if (claimed.leveldb_write_error()) delegate_->ApplyChanges(claimed);
+    // The server may have withdrawn what it refused to save.
+    if (reported_unsaved_changes_ && !database_->IsDirty()) TakeReportBack();
     AllowEarlierSchedule();  // or a back-off would outlast its cause
     return ScheduleAgain(60);
   }
@@ -36,10 +39,7 @@ void SavePayloadsLoop::ExecuteUpdate() {
   if (!Save(request, &status_code)) {
     return HandleFailure(request, status_code);
   }
-  if (reported_unsaved_changes_) {
-    delegate_->UpdateUnsavedChanges(UnsavedChanges());
-    reported_unsaved_changes_ = false;
-  }
+  if (reported_unsaved_changes_) TakeReportBack();
   consecutive_failures_ = 0;
   AllowEarlierSchedule();
   ScheduleAgain(0);
@@ -64,7 +64,7 @@ bool SavePayloadsLoop::Save(const proto::api::SavePayloadsRequest& request,
 
 void SavePayloadsLoop::HandleFailure(
     const proto::api::SavePayloadsRequest& request, int status_code) {
-  database_->UnclaimDirtyObjects();
+  Unclaim();
   if (Stopping()) SetSaving(false);
   ++consecutive_failures_;
   metrics_->Record("save_payloads_error",
@@ -79,6 +79,15 @@ void SavePayloadsLoop::HandleFailure(
   // 2, 4, 8, 16, 32, 60, 60, ...
   ScheduleAgainNotBefore(consecutive_failures_ < 6 ? 1 << consecutive_failures_
                                                    : 60);
+}
+
+void SavePayloadsLoop::Unclaim() {
+  edits_stay_claimed_ = !database_->UnclaimDirtyObjects();
+}
+
+void SavePayloadsLoop::TakeReportBack() {
+  delegate_->UpdateUnsavedChanges(UnsavedChanges());
+  reported_unsaved_changes_ = false;
 }
 
 void SavePayloadsLoop::BuildUnsavedChanges(
