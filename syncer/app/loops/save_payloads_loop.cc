@@ -18,11 +18,10 @@ namespace syncer {
 void SavePayloadsLoop::Reset() {
   consecutive_failures_ = 0;
   // The process may have ended between a request and its answer.
-  Unclaim();
+  database_->UnclaimDirtyObjects();
 }
 
 void SavePayloadsLoop::ExecuteUpdate() {
-  if (edits_stay_claimed_) Unclaim();  // there was no room on the disk
   proto::api::SavePayloadsRequest request;
   Changes claimed(Changes::EDITOR);
   if (!database_->FillSavePayloadsRequest(&request, &claimed)) {
@@ -64,7 +63,7 @@ bool SavePayloadsLoop::Save(const proto::api::SavePayloadsRequest& request,
 
 void SavePayloadsLoop::HandleFailure(
     const proto::api::SavePayloadsRequest& request, int status_code) {
-  Unclaim();
+  database_->UnclaimDirtyObjects();
   if (Stopping()) SetSaving(false);
   ++consecutive_failures_;
   metrics_->Record("save_payloads_error",
@@ -79,10 +78,6 @@ void SavePayloadsLoop::HandleFailure(
   // 2, 4, 8, 16, 32, 60, 60, ...
   ScheduleAgainNotBefore(consecutive_failures_ < 6 ? 1 << consecutive_failures_
                                                    : 60);
-}
-
-void SavePayloadsLoop::Unclaim() {
-  edits_stay_claimed_ = !database_->UnclaimDirtyObjects();
 }
 
 void SavePayloadsLoop::TakeReportBack() {

@@ -44,7 +44,6 @@ class SavePayloadsLoop : public Loop {
 
   void HandleFailure(const proto::api::SavePayloadsRequest& request,
                      int status_code);
-  void Unclaim();
   void TakeReportBack();
   void BuildUnsavedChanges(const proto::api::SavePayloadsRequest& request,
                            UnsavedChanges* unsaved_changes);
@@ -59,7 +58,6 @@ class SavePayloadsLoop : public Loop {
   bool saving_ = false;  // as the host knows it
   bool reported_unsaved_changes_ = false;
   int consecutive_failures_ = 0;
-  bool edits_stay_claimed_ = false;  // because Unclaim failed
 };
 
 }  // namespace syncer
