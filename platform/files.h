@@ -7,7 +7,8 @@
 
 namespace platform {
 
-// Renames a file within its file system. Fails if `to` exists.
+// Renames a file within its file system. Fails if `to` exists. After a power
+// failure `to` is there with all of its content or not at all.
 bool MoveWithoutReplacing(const std::string& from, const std::string& to);
 
 }  // namespace platform

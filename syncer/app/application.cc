@@ -87,12 +87,9 @@ void Application::StartBackgroundUpdating() {
 void Application::StopUpdating(bool continue_saving_payloads,
                                bool continue_background_loops) {
   // Before the lock, to cut short an update of the inbox that a start waits
-  // for. Another stop may let the client go on before this one has the lock.
-  bulk_download_loop_->Hold();
-  api_->StopAcceptingRequests();
+  // for.
+  RefuseRequests();
   Lock lock(&start_stop_mutex_);
-  api_->StopAcceptingRequests();
-
   bulk_download_loop_->AllowChecksums(false);
   checksum_loop_->Stop();
   handlers_->Stop();
@@ -108,8 +105,7 @@ void Application::StopUpdating(bool continue_saving_payloads,
     backlog_loop_->Stop();
   }
   metrics_loop_->Stop();
-  api_->ResumeAcceptingRequests();
-  bulk_download_loop_->Release();
+  AcceptRequests();
 
   if (continue_saving_payloads) {
     SavePayloads();
@@ -118,6 +114,19 @@ void Application::StopUpdating(bool continue_saving_payloads,
     save_payloads_loop_->Stop();
     save_payloads_api_->ResumeAcceptingRequests();
   }
+}
+
+void Application::RefuseRequests() {
+  Lock lock(&refusals_mutex_);
+  ++refusals_;
+  bulk_download_loop_->Hold();
+  api_->StopAcceptingRequests();
+}
+
+void Application::AcceptRequests() {
+  Lock lock(&refusals_mutex_);
+  if (--refusals_ == 0) api_->ResumeAcceptingRequests();
+  bulk_download_loop_->Release();
 }
 
 bool Application::UpdateInbox(bool user_initiated) {

@@ -109,6 +109,10 @@ class Application : public NetworkDelegate {
   void RecordMetric(const std::string& name) override;
 
  private:
+  // For each stop. The client goes on when the last one is done with it.
+  void RefuseRequests();
+  void AcceptRequests();
+
   API* const api_;
   Database* const database_;
   Delegate* const delegate_;
@@ -117,6 +121,9 @@ class Application : public NetworkDelegate {
 
   // Held while updating starts or stops, so that neither overtakes the other.
   Mutex start_stop_mutex_;
+
+  Mutex refusals_mutex_;  // guards the next, and the client's state with it
+  int refusals_ = 0;
 
   // Stopped on its own, so that edits can still be sent when all else ends.
   std::unique_ptr<API> save_payloads_api_;

@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <thread>
+#include <utility>
 
 #include "syncer/app/metrics.h"
 #include "syncer/core/clock.h"
@@ -28,8 +29,12 @@ class Host : public RecordingDelegate {
                              notifications) override {
     notification_count += notifications.size();
   }
-  void SavingPayloadsChanged(bool saving) override { is_saving = saving; }
+  void SavingPayloadsChanged(bool saving) override {
+    if (!saving) when_saved();
+    is_saving = saving;
+  }
 
+  std::function<void()> when_saved = [] {};
   std::atomic<int> notification_count = 0;
   std::atomic<bool> is_saving = false;
 };
@@ -239,6 +244,20 @@ TEST_F(ApplicationTest, SendsTypingNowAndThen) {
   wait_for_saves(3);
 }
 
+TEST_F(ApplicationTest, SendsAnEditThatComesJustAfterTheLastLook) {
+  Create();
+  const auto write = [this](const std::string& id) {
+    database_.Write<Message>("id: '" + id +
+                             "' thread_id: 'tttAA000001' dirty: 9");
+  };
+  host_.when_saved = [&, written = false]() mutable {
+    if (!std::exchange(written, true)) write("temp:D02");
+  };
+  write("temp:D01");
+  application_->StartUpdating(false);
+  EXPECT_TRUE(WaitForRequests("SavePayloads", 2));
+}
+
 TEST_F(ApplicationTest, KeepsDownloadsThatAStopCutsShort) {
   api_.on().DownloadBulkPayload = [this](const std::string&, Payload*) {
     if (Requests("DownloadBulkPayload").size() > 1) return true;
@@ -303,6 +322,30 @@ TEST_F(ApplicationTest, AStopCutsShortAStartThatWaits) {
     starter.join();
     application_.reset();
   }
+}
+
+// The start comes between two stops: the first must not have the client go on
+// while the second one waits.
+TEST_F(ApplicationTest, AStopCutsShortAStartThatAnotherStopHeldUp) {
+  std::atomic<bool> downloaded = false;
+  api_.on().DownloadBulkPayload = [&](const std::string&, Payload*) {
+    while (!downloaded) std::this_thread::yield();
+    return true;
+  };
+  api_.Hang("ZeroPartial");
+  Create();
+  application_->StartUpdating(false);
+  Apply("resources { url: 'u' }", Source::LISTEN);
+  EXPECT_TRUE(WaitForRequests("DownloadBulkPayload", 1));
+  std::vector<std::thread> threads;
+  threads.emplace_back([this] { application_->StopUpdating(false, false); });
+  Settle();
+  threads.emplace_back([this] { application_->StartUpdating(true); });
+  Settle();
+  threads.emplace_back([this] { application_->StopUpdating(false, false); });
+  Settle();
+  downloaded = true;
+  for (std::thread& thread : threads) thread.join();
 }
 
 TEST_F(ApplicationTest, StartsAndStopsFromManyThreads) {

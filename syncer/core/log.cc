@@ -73,6 +73,7 @@ void StderrLogChannel::AddMessage(const LogMessage& message) {
   std::ostringstream line;
   line << "[" << message.file() << ":" << message.line() << "] "
        << message.message() << "\n";
+  std::cerr.clear();  // after a full disk
   std::cerr << line.str() << std::flush;
 }
 

@@ -27,6 +27,8 @@ void SavePayloadsLoop::ExecuteUpdate() {
   if (!database_->FillSavePayloadsRequest(&request, &claimed)) {
     SetSaving(false);
     if (claimed.leveldb_write_error()) delegate_->ApplyChanges(claimed);
+    // The server may have withdrawn what it refused to save.
+    if (reported_unsaved_changes_ && !database_->IsDirty()) TakeReportBack();
     AllowEarlierSchedule();  // or a back-off would outlast its cause
     return ScheduleAgain(60);
   }
@@ -36,10 +38,7 @@ void SavePayloadsLoop::ExecuteUpdate() {
   if (!Save(request, &status_code)) {
     return HandleFailure(request, status_code);
   }
-  if (reported_unsaved_changes_) {
-    delegate_->UpdateUnsavedChanges(UnsavedChanges());
-    reported_unsaved_changes_ = false;
-  }
+  if (reported_unsaved_changes_) TakeReportBack();
   consecutive_failures_ = 0;
   AllowEarlierSchedule();
   ScheduleAgain(0);
@@ -79,6 +78,11 @@ void SavePayloadsLoop::HandleFailure(
   // 2, 4, 8, 16, 32, 60, 60, ...
   ScheduleAgainNotBefore(consecutive_failures_ < 6 ? 1 << consecutive_failures_
                                                    : 60);
+}
+
+void SavePayloadsLoop::TakeReportBack() {
+  delegate_->UpdateUnsavedChanges(UnsavedChanges());
+  reported_unsaved_changes_ = false;
 }
 
 void SavePayloadsLoop::BuildUnsavedChanges(

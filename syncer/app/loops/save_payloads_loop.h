@@ -44,6 +44,7 @@ class SavePayloadsLoop : public Loop {
 
   void HandleFailure(const proto::api::SavePayloadsRequest& request,
                      int status_code);
+  void TakeReportBack();
   void BuildUnsavedChanges(const proto::api::SavePayloadsRequest& request,
                            UnsavedChanges* unsaved_changes);
   void SetSaving(bool saving);

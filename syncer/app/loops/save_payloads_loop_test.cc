@@ -51,7 +51,7 @@ class SavePayloadsLoopTest : public testing::Test {
     api_.on().SavePayloads = [this](const Request& request, Response* response,
                                     int* status_code) {
       requests_.push_back(request);
-      *status_code = status_code_;
+      if (status_code_ != 0) *status_code = status_code_;
       echo_.Answer(request, response);
       if (answer_) *response = Record<Response>(*answer_);
       during_call_();
@@ -92,7 +92,7 @@ class SavePayloadsLoopTest : public testing::Test {
   ScriptedApi api_;
 
   // What the server does from the next call on.
-  int status_code_ = 200;
+  int status_code_ = 200;              // 0: no answer comes
   std::optional<std::string> answer_;  // instead of taking what came
   std::function<void()> during_call_ = [] {};
   std::vector<Request> requests_;
@@ -119,7 +119,8 @@ TEST_F(SavePayloadsLoopTest, KeepsWhatTheServerDidNotTake) {
   const struct {
     int status_code;
     std::optional<std::string> answer;
-  } kFailures[] = {{500, std::nullopt}, {200, "error {}"}, {200, ""}};
+  } kFailures[] = {
+      {0, std::nullopt}, {500, std::nullopt}, {200, "error {}"}, {200, ""}};
   for (const auto& failure : kFailures) {
     WriteMessage();
     status_code_ = failure.status_code;
@@ -223,6 +224,7 @@ TEST_F(SavePayloadsLoopTest, SendsAgainWhatAnEarlierProcessSent) {
 
 TEST_F(SavePayloadsLoopTest, OutlastsAFullDisk) {
   WriteMessage();
+  WriteCell();
   std::optional<FullDisk> full_disk;
   during_call_ = [&] { full_disk.emplace(); };
   loop_.Start();
@@ -240,6 +242,24 @@ TEST_F(SavePayloadsLoopTest, OutlastsAFullDisk) {
   EXPECT_TRUE(loop_.PassesAfter(60, &clock_));
   EXPECT_EQ(requests_.size(), 2u);
   EXPECT_FALSE(database_->IsDirty());
+}
+
+TEST_F(SavePayloadsLoopTest, TakesAReportBackWhenTheServerWithdrawsTheEdits) {
+  WriteCell();
+  status_code_ = 403;
+  loop_.Start();
+  loop_.WakeNow();
+  for (const int seconds : {0, 2, 4}) {
+    EXPECT_TRUE(loop_.PassesAfter(seconds, &clock_));
+  }
+  EXPECT_EQ(host_.lines.size(), 2u);
+  host_.lines.clear();
+  database_.Apply(
+      "group_tombstones { root_id: 'tttAA000001' tombstone_type: ALL"
+      "                   group_id_type: CELL_SECTION }",
+      Source::CHECKSUM);
+  EXPECT_TRUE(loop_.PassesAfter(8, &clock_));
+  EXPECT_EQ(host_.lines, (Lines{"idle", ""}));
 }
 
 }  // namespace
