@@ -9,7 +9,6 @@
 #include "syncer/core/autocomplete/autocomplete.h"
 #include "syncer/core/changes.h"
 #include "syncer/core/id.h"
-#include "syncer/core/types/type.h"
 #include "wexa/native_bridge.h"
 
 using LoadRequest = syncer::LoadData::Request;
@@ -24,15 +23,7 @@ std::string GetInitialObjectId(syncer::Database* database,
   if (!object_id && secret_path) {
     database->autocomplete()->GetIdForSecretPath(*secret_path, &id);
   }
-  if (!object_id || object_id->empty()) return id;
-  // The server may have replaced a temporary id.
-  const syncer::Type& type = syncer::Type::Get(id);
-  const auto record = type.New();
-  if (record && database->LoadObject(id, record.get(), /*follow=*/true) &&
-      !type.id(*record).empty()) {
-    id = type.id(*record);
-  }
-  return id;
+  return database->storage()->PresentId(id);
 }
 
 LoadRequest::BulkLoad* AddBulkLoad(LoadRequest* request,

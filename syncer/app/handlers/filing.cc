@@ -126,7 +126,7 @@ bool Handlers::MoveFolderObject(const MoveFolderObject_Request& request,
   FolderObject* entry = edit.Read<FolderObject>(request.folder_object_id());
   if (!entry) return false;
   const std::string target_id =
-      PresentId(*edit.storage(), request.new_folder_id());
+      edit.storage()->PresentId(request.new_folder_id());
   if (target_id == entry->folder_id()) return true;
   const User* user = edit.Read<User>(user_id_, false);
   if (!user || !CanBeFiled(entry->object_id()) ||

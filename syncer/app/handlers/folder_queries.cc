@@ -68,8 +68,7 @@ bool Handlers::GetMoveTargetFolders(const GetMoveTargetFolders_Request& request,
     if (!moved) return false;
     if (moved->folder_class() != FolderEnum::STANDARD) return true;
   }
-  const std::string current_id =
-      PresentId(storage, request.current_folder_id());
+  const std::string current_id = storage.PresentId(request.current_folder_id());
   std::vector<std::string> ids;
   database_->autocomplete()->GetFolderIds(&ids);
 
@@ -93,7 +92,7 @@ bool Handlers::FolderContainedThreadCount(
     FolderContainedThreadCount_Response* response, Changes*) {
   const Storage& storage = *database_->storage();
   std::vector<std::string> folder_ids = {
-      PresentId(storage, request.folder_id())};
+      storage.PresentId(request.folder_id())};
   std::set<std::string> seen(folder_ids.begin(), folder_ids.end());
   int count = 0;
   for (size_t i = 0; i < folder_ids.size(); ++i) {
@@ -121,7 +120,7 @@ bool Handlers::GetFolderIdsByRootFolderId(
     GetFolderIdsByRootFolderId_Response* response, Changes*) {
   std::vector<std::string> ids;
   database_->autocomplete()->GetFolderIdsForRoot(
-      PresentId(*database_->storage(), request.root_folder_id()), &ids);
+      database_->storage()->PresentId(request.root_folder_id()), &ids);
   for (const std::string& id : ids) response->add_folder_ids(id);
   return true;
 }

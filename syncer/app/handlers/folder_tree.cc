@@ -2,22 +2,11 @@
 
 #include "syncer.pb.h"
 #include "syncer/app/handlers/building_blocks.h"
-#include "syncer/core/id.h"
-#include "syncer/core/types/type.h"
 
 namespace syncer {
 
 using proto::folders::FolderEnum;
 using proto::folders::FolderObjectEnum;
-
-std::string PresentId(const Storage& storage, const std::string& id) {
-  if (!ID::IsTempId(id)) return id;
-  const Type& type = Type::Get(id);
-  const auto record = type.New();
-  const bool is_stored = record && storage.Read(id, record.get(), true);
-  const std::string present_id = is_stored ? type.id(*record) : "";
-  return present_id.empty() ? id : present_id;
-}
 
 void CollectFolderMemberUserIds(Edit* edit, const std::string& folder_id,
                                 std::set<std::string>* user_ids) {

@@ -18,10 +18,6 @@ class FolderObject;
 class Storage;
 class Workgroup;
 
-// The id that an object has by now: the editor may know it by its temporary one
-// for longer than we do.
-std::string PresentId(const Storage& storage, const std::string& id);
-
 // Adds the users who are members of the folder, by it or by those above it.
 void CollectFolderMemberUserIds(Edit* edit, const std::string& folder_id,
                                 std::set<std::string>* user_ids);

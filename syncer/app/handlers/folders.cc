@@ -6,7 +6,6 @@
 #include "handlers.pb.h"
 #include "syncer.pb.h"
 #include "syncer/app/handlers/building_blocks.h"
-#include "syncer/app/handlers/folder_tree.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/app/metrics.h"
 #include "syncer/core/clock.h"
@@ -115,7 +114,7 @@ bool Handlers::CreateCollection(const CreateCollection_Request& request,
                        ThreadAccess::OWN);
   }
   for (const std::string& id : request.object_ids()) {
-    CreateFolderObject(&edit, collection->id(), PresentId(*edit.storage(), id),
+    CreateFolderObject(&edit, collection->id(), edit.storage()->PresentId(id),
                        ThreadAccess::OWN);
   }
   response->set_folder_id(collection->id());

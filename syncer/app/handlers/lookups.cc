@@ -2,7 +2,6 @@
 
 #include "handlers.pb.h"
 #include "syncer.pb.h"
-#include "syncer/app/handlers/folder_tree.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/core/autocomplete/autocomplete.h"
 #include "syncer/core/database/database.h"
@@ -83,7 +82,7 @@ bool Handlers::RecordObjectVisit(const RecordObjectVisit_Request& request,
   Folder* folder = edit.Read<Folder>(user->sidebar_folder_id());
   if (!folder) return false;
 
-  const std::string object_id = PresentId(*edit.storage(), request.object_id());
+  const std::string object_id = edit.storage()->PresentId(request.object_id());
   auto* items = folder->mutable_generated_sidebar()->mutable_recent_items();
   const auto old_items = *items;
   items->Clear();
@@ -94,7 +93,7 @@ bool Handlers::RecordObjectVisit(const RecordObjectVisit_Request& request,
   item->set_object_id(object_id);
   item->set_priority(request.priority());
   for (const auto& old_item : old_items) {
-    if (PresentId(*edit.storage(), old_item.object_id()) != object_id) {
+    if (edit.storage()->PresentId(old_item.object_id()) != object_id) {
       *items->Add() = old_item;
     }
   }

@@ -101,7 +101,7 @@ bool ReadFolderUpdates(Edit* edit, const Updates& requested, Updates* updates) {
   *updates = requested;
   for (AccessUpdate& update : *updates) {
     if (ID::Type(update.id()) == proto::id::FOLDER) {
-      update.set_id(PresentId(*edit->storage(), update.id()));
+      update.set_id(edit->storage()->PresentId(update.id()));
     } else if (!RemovesAccess(update)) {
       return false;
     }

@@ -23,7 +23,7 @@ bool Handlers::Star(const Star_Request& request, Star_Response*,
   Edit edit(database_->storage(), changes);
   const User* user = edit.Read<User>(user_id_, false);
   if (!user || !user->has_starred_folder_id()) return false;
-  const std::string object_id = PresentId(*edit.storage(), request.object_id());
+  const std::string object_id = edit.storage()->PresentId(request.object_id());
   const proto::id::Type type = ID::Type(object_id);
   if (type == proto::id::THREAD) {
     if (Thread* thread = edit.Read<Thread>(object_id)) {
@@ -34,7 +34,7 @@ bool Handlers::Star(const Star_Request& request, Star_Response*,
   }
 
   const std::string folder_id =
-      request.has_folder_id() ? PresentId(*edit.storage(), request.folder_id())
+      request.has_folder_id() ? edit.storage()->PresentId(request.folder_id())
                               : user->starred_folder_id();
   const std::string kind = type == proto::id::THREAD ? "thread" : "folder";
   const std::map<std::string, std::string> arguments = {

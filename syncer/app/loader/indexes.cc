@@ -5,7 +5,6 @@
 #include "syncer/core/autocomplete/autocomplete.h"
 #include "syncer/core/database/database.h"
 #include "syncer/core/id.h"
-#include "syncer/core/types/type.h"
 
 namespace syncer {
 
@@ -26,8 +25,12 @@ const ResponseIndex* JsSyncerLoader::LoadIndex(const std::string& name,
   AddEntries(name, index);
   if (index->entries().empty()) {
     // The server may have named the object meanwhile, and moved the list.
-    const std::string present_name = PresentName(name);
-    if (present_name != name) AddEntries(present_name, index);
+    const size_t id_begin = name.rfind('/') + 1;
+    const std::string id = name.substr(id_begin);
+    const std::string present_id = database_->storage()->PresentId(id);
+    if (present_id != id) {
+      AddEntries(name.substr(0, id_begin) + present_id, index);
+    }
   }
   LoadShownFirst(*index, full);
   indexes_[name] = index;
@@ -51,19 +54,6 @@ void JsSyncerLoader::AddEntries(const std::string& name,
     entry->set_sort_value(
         std::to_string(DecodeOrderedInt64(sort_key, /*descending=*/true)));
   }
-}
-
-// "Message/temp:A..." is "Message/tttAA000001" as soon as the thread is saved.
-std::string JsSyncerLoader::PresentName(const std::string& name) const {
-  const size_t id_begin = name.rfind('/') + 1;
-  const std::string id = name.substr(id_begin);
-  if (!ID::IsTempId(id)) return name;
-  const Type& type = Type::Get(id);
-  const auto record = type.New();
-  if (!record || !database_->storage()->Read(id, record.get(), true)) {
-    return name;
-  }
-  return name.substr(0, id_begin) + type.id(*record);
 }
 
 // Sections are shown only when all of them are here.

@@ -70,6 +70,15 @@ bool Storage::Read(const Slice& id, Message* record, bool follow) const {
   return true;
 }
 
+std::string Storage::PresentId(const std::string& id) const {
+  if (!ID::IsTempId(id)) return id;
+  const Type& type = Type::Get(id);
+  const RecordPtr record = type.New();
+  const bool is_stored = record && Read(id, record.get(), /*follow=*/true);
+  const std::string present_id = is_stored ? type.id(*record) : "";
+  return present_id.empty() ? id : present_id;
+}
+
 std::unique_ptr<google::protobuf::Message> Storage::ReadStored(
     const Slice& id) const {
   const proto::id::Type id_type = ID::Type(id);

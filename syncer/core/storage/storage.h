@@ -130,6 +130,10 @@ class Storage {
   // message of another class than the id's records.
   bool Read(const leveldb::Slice& id, Message* record, bool follow) const;
 
+  // The id that an object has by now: the editor may know it by its temporary
+  // one for longer than we do.
+  std::string PresentId(const std::string& id) const;
+
   // Calls back for every record of a type, in the order of their ids.
   void ReadType(
       proto::id::Type type,
