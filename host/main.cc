@@ -133,7 +133,13 @@ int main(int argc, char** argv) {
     }
   }
 
-  std::filesystem::create_directories(options.data);
+  std::error_code error;
+  std::filesystem::create_directories(options.data, error);
+  if (error) {
+    std::cerr << "No folder '" << options.data << "': " << error.message()
+              << "\n";
+    return kWrongOptions;
+  }
   ApplicationBridge::SetMainThread();
   ApplicationBridge::SetLogFolder(options.data);
   ApplicationBridge::InitializeLogging();

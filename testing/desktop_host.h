@@ -213,7 +213,7 @@ class DesktopHost {
   }
 
   // The same for a call, whose response it waits for. Null when it failed.
-  template <typename Response = std::string, typename Request>
+  template <typename Response, typename Request>
   std::optional<Response> Call(proto::handlers::Handler handler,
                                const Request& request) {
     FromJs message;

@@ -34,6 +34,17 @@ void Index::Read(const std::string& name, std::vector<std::string>* ids) const {
   }
 }
 
+std::string Index::First(const std::string& name) const {
+  const db::Scan scan(db_, EntryPrefix(name));
+  return scan.Valid() ? scan.value().ToString() : "";
+}
+
+std::string Index::Last(const std::string& name) const {
+  db::Scan scan(db_, EntryPrefix(name));
+  scan.SeekToLast();
+  return scan.Valid() ? scan.value().ToString() : "";
+}
+
 void Index::ReadBackwards(
     const std::string& name,
     const std::function<bool(const std::string& id)>& callback) const {

@@ -35,6 +35,10 @@ class Index {
   // is empty.
   void Read(const std::string& name, std::vector<std::string>* ids) const;
 
+  // The id at one end of an index, or an empty text.
+  std::string First(const std::string& name) const;
+  std::string Last(const std::string& name) const;
+
   // Calls back with the ids from the last to the first, until a callback
   // answers false.
   void ReadBackwards(

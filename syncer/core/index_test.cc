@@ -70,7 +70,10 @@ TEST(IndexTest, ListsIdsInTheOrderOfTheirKeys) {
       return ids.size() < 3;
     });
     EXPECT_EQ(ids, expected) << name;
+    EXPECT_EQ(data.index->Last(name), ids.empty() ? "" : ids[0]) << name;
   }
+  EXPECT_EQ(data.index->First("Test/a"), "id0");
+  EXPECT_EQ(data.index->First("Test/b"), "");
   EXPECT_TRUE(data.index->HasEntries("Test"));
   EXPECT_FALSE(data.index->HasEntries("Test/b"));
 

@@ -2,11 +2,8 @@
 #define DESKTOP_WIN_APPLICATION_CALLS_IN_FLIGHT_H_
 
 #include <memory>
-#include <set>
 #include <thread>
 #include <vector>
-
-#include "syncer/core/mutex.h"
 
 namespace syncer {
 
@@ -40,9 +37,12 @@ class CallsInFlight {
   // Refuses new calls.
   void Close();
 
-  // Returns when there are none. From within a call it waits neither for that
-  // one nor for calls that wait here as well.
+  // Returns when there are none.
   void Wait();
+
+  // The same for a host that may be within a call, of this window or another:
+  // it waits neither for that one nor for calls that wait here as well.
+  void WaitForOthers();
 
   // Whether this thread is within one.
   bool HasOwn();
@@ -50,12 +50,11 @@ class CallsInFlight {
  private:
   bool TryAdd();
   void Release();
+  void Wait(bool for_others);
 
-  Mutex mutex_;
-  CondVar changed_{&mutex_};
+  // Guarded by a lock that all windows share.
   bool closed_ = false;
   std::vector<std::thread::id> threads_;  // one entry a call
-  std::set<std::thread::id> waiting_;     // in Wait, from within a call
 };
 
 }  // namespace syncer

@@ -11,6 +11,7 @@
 
 namespace syncer {
 
+using google::protobuf::Arena;
 using proto::bridge::FromJs;
 using proto::bridge::FromJsResponse;
 using proto::bridge::ToJs;
@@ -34,6 +35,17 @@ bool HasUnknownHandler(const syncer::CallHandler::Request& request) {
     }
   }
   return false;
+}
+
+// The search while the user types asks the server only when told to, and its
+// local part must not wait for the other.
+bool AsksServer(const syncer::CallHandler::Request& request) {
+  if (request.handler() != proto::handlers::SEARCH_AUTOCOMPLETE) {
+    return Handlers::AsksServer(request.handler());
+  }
+  proto::handlers::SearchAutocomplete_Request search;
+  return search.ParsePartialFromString(request.request_binary()) &&
+         search.search_server();
 }
 
 bool RunHandler(const Workspace& workspace,
@@ -72,9 +84,8 @@ void EditorWindow::HandleMessage(const std::string& binary, int code) {
     HandleLater(&workspace_->data_loads, "LoadDataThreadMethodBinary", message,
                 &EditorWindow::LoadData);
   } else if (is_call) {
-    HandleLater(Handlers::AsksServer(message->call_handler().handler())
-                    ? &workspace_->server_calls
-                    : &workspace_->local_calls,
+    HandleLater(AsksServer(message->call_handler()) ? &workspace_->server_calls
+                                                    : &workspace_->local_calls,
                 "CallHandlerThreadMethodBinary", message,
                 &EditorWindow::CallHandler);
   } else {
@@ -90,11 +101,13 @@ void EditorWindow::HandleLater(platform::ThreadPool* threads, const char* name,
     if (call) {
       (this->*method)(message.get());
     } else if (threads == &workspace->local_calls) {
-      // The window may be gone, but not what the user wrote in it last.
+      // The window may be gone, but not what the user wrote in it last. Other
+      // windows may show it.
       std::string response_binary;
       Changes changes(Changes::EDITOR);
       RunHandler(*workspace, message->call_handler(), &response_binary,
                  &changes);
+      workspace->delegate->ApplyChanges(changes);
     }
   });
 }
@@ -150,12 +163,15 @@ void EditorWindow::LoadData(FromJs* message) {
   proto::handlers::LoadData_Request request;
   request.mutable_load_data_request()->Swap(message->mutable_load_data());
   request.mutable_load_data_request()->set_binary_pbs(true);
-  proto::handlers::LoadData_Response loaded;
+  // A document is thousands of records, which all go at once.
+  Arena arena;
+  auto* loaded =
+      Arena::CreateMessage<proto::handlers::LoadData_Response>(&arena);
   Changes changes(Changes::EDITOR);
-  workspace_->application->handlers()->LoadData(request, &loaded, &changes);
-  FromJsResponse response;
-  response.mutable_load_data()->Swap(loaded.mutable_load_data_response());
-  Respond(message->request_id(), response);
+  workspace_->application->handlers()->LoadData(request, loaded, &changes);
+  auto* response = Arena::CreateMessage<FromJsResponse>(&arena);
+  response->mutable_load_data()->Swap(loaded->mutable_load_data_response());
+  Respond(message->request_id(), *response);
 }
 
 void EditorWindow::Send(const ToJs& message, bool blocking) {

@@ -52,10 +52,17 @@ TEST_F(EditorWindowTest, TheLastEditsOutliveTheWindow) {
   Type(100);
   host_.window.reset();
   host_.bridge.Destroy();
+  const std::vector<std::string> events = host_.events.Take();
+  // The user's other windows have heard of each.
+  EXPECT_EQ(std::count_if(events.begin(), events.end(),
+                          [](const std::string& event) {
+                            return event.starts_with("UpdateWithHandler") ||
+                                   event.starts_with("Application.ToJs");
+                          }),
+            100);
   ASSERT_EQ(host_.Initialize(), ApplicationBridge::InitStatus::OK);
   ASSERT_TRUE(host_.bridge.InitializeIndexes());
   host_.window = host_.CreateWindow(1);
-  host_.events.Take();
   FromJs load;
   load.set_op(FromJs::LOAD_DATA);
   load.mutable_load_data()->add_object_ids("sssAC000001");
@@ -64,7 +71,7 @@ TEST_F(EditorWindowTest, TheLastEditsOutliveTheWindow) {
 }
 
 // However many calls a silent server leaves waiting.
-TEST_F(EditorWindowTest, EditsDoNotWaitForTheServer) {
+TEST_F(EditorWindowTest, EditsAndSearchesDoNotWaitForTheServer) {
   host_.server.Answer("load-object", {.delay_msec = -1});
   host_.StartUpdating();
   for (int i = 10; i < 80; ++i) {
@@ -76,6 +83,11 @@ TEST_F(EditorWindowTest, EditsDoNotWaitForTheServer) {
   ASSERT_TRUE(host_.server.WaitForRequests("load-object", 40));
   Type(1);
   EXPECT_NE(host_.events.WaitFor("UpdateWithHandlerChanges("), "");
+  ASSERT_EQ(host_.WaitForAnswer().call_handler().response_binary(), "");
+  proto::handlers::SearchAutocomplete_Request search;
+  search.set_query("a");
+  EXPECT_TRUE(host_.Call<proto::handlers::SearchAutocomplete_Response>(
+      proto::handlers::SEARCH_AUTOCOMPLETE, search));
   host_.bridge.StopUpdating(false, false);  // cuts the others short
 }
 

@@ -18,12 +18,13 @@ NativeBridge::NativeBridge(syncer::Workspace* workspace, std::intptr_t handle)
 
 NativeBridge::~NativeBridge() {
   CHECK(!window_->calls()->HasOwn());
-  ShutDown();
+  window_->calls()->Close();
+  window_->calls()->Wait();
 }
 
 void NativeBridge::ShutDown() {
   window_->calls()->Close();
-  window_->calls()->Wait();
+  window_->calls()->WaitForOthers();
 }
 
 void NativeBridge::jsInitialized() {
@@ -107,7 +108,8 @@ void NativeBridge::ImportedFile(int request_id,
   FromJsResponse response;
   if (fetch_bytes) {
     proto::api::ImportFileResponse fetched;
-    if (!fetched.ParsePartialFromString(*fetch_bytes)) {
+    // An empty answer parses, but nothing was imported.
+    if (fetch_bytes->empty() || !fetched.ParsePartialFromString(*fetch_bytes)) {
       error = true;
     } else if (fetched.show_failure_message()) {
       response.mutable_import_file()->set_error_message(

@@ -399,6 +399,7 @@ TEST(NativeBridge, Imports) {
        false, "", "too large"},
       {7, std::nullopt, true, "", kNoConnection},
       {7, imported.substr(0, imported.size() - 1), false, "", kNoConnection},
+      {7, "", false, "", kNoConnection},
       {-1, std::nullopt, true, "", kNoConnection},
   };
   for (const auto& c : cases) {
@@ -497,15 +498,24 @@ TEST_F(WaitingCallsTest, EndWithTheWorkspace) {
             "");
 }
 
-TEST(NativeBridge, DelegatesMayShutTheWindowDown) {
+TEST(NativeBridge, DelegatesMayShutWindowsDown) {
   DesktopHost host;
-  std::latch both(2);
+  const auto second = host.CreateWindow(2);
+  std::latch all(3);
   host.window->SignOutDelegate = [&](bool) {
-    both.arrive_and_wait();
+    all.arrive_and_wait();
     host.window->ShutDown();
+    second->ShutDown();
   };
-  std::thread other([&] { host.Send(Bare(FromJs::SIGN_OUT)); });
-  host.Send(Bare(FromJs::SIGN_OUT));
+  second->SignOutDelegate = host.window->SignOutDelegate;
+  const auto sign_out = [](NativeBridge* window) {
+    FromJs message = Bare(FromJs::SIGN_OUT);
+    message.set_request_id(7);
+    window->handleMessageBinaryWithCode(ToBytes(message), message.op());
+  };
+  std::thread same(sign_out, host.window.get()), other(sign_out, second.get());
+  sign_out(host.window.get());
+  same.join();
   other.join();
   const LogLines log;
   host.Send(Bare(FromJs::PASTE));

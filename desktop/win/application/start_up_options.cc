@@ -28,7 +28,8 @@ std::string GetInitialObjectId(syncer::Database* database,
   // The server may have replaced a temporary id.
   const syncer::Type& type = syncer::Type::Get(id);
   const auto record = type.New();
-  if (record && database->LoadObject(id, record.get(), /*follow=*/true)) {
+  if (record && database->LoadObject(id, record.get(), /*follow=*/true) &&
+      !type.id(*record).empty()) {
     id = type.id(*record);
   }
   return id;

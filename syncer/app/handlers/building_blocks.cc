@@ -207,17 +207,11 @@ FolderObject* CreateFolderObject(Edit* edit, const std::string& folder_id,
 
 std::string GenerateFolderPosition(Edit* edit, const std::string& folder_id,
                                    bool first) {
-  return GeneratePositionAmong(
-      edit, IndexIds(*edit->storage(), "FolderObject/folder/" + folder_id),
-      first);
-}
-
-std::string GeneratePositionAmong(Edit* edit,
-                                  const std::vector<std::string>& entry_ids,
-                                  bool first) {
-  if (entry_ids.empty()) return Order::Generate("", "");
+  const Index index(edit->storage()->db());
+  const std::string name = "FolderObject/folder/" + folder_id;
+  const std::string id = first ? index.Last(name) : index.First(name);
   const FolderObject* neighbour =
-      edit->Read<FolderObject>(first ? entry_ids.back() : entry_ids.front());
+      id.empty() ? nullptr : edit->Read<FolderObject>(id);
   if (!neighbour) return Order::Generate("", "");
   return first ? Order::Generate("", neighbour->position())
                : Order::Generate(neighbour->position(), "");

@@ -133,10 +133,6 @@ FolderObject* CreateFolderObject(Edit* edit, const std::string& folder_id,
 // position is shown last.
 std::string GenerateFolderPosition(Edit* edit, const std::string& folder_id,
                                    bool first);
-// The same for entries given by their ids, in the order that folders list them.
-std::string GeneratePositionAmong(Edit* edit,
-                                  const std::vector<std::string>& entry_ids,
-                                  bool first);
 
 // Whether the update takes all access away.
 bool RemovesAccess(const proto::access::AccessUpdate& update);

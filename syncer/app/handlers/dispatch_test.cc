@@ -30,7 +30,7 @@ TEST(Dispatch, AnswersOnlyWhatItKnows) {
       {proto::handlers::LOG_EXPERIMENT, "", false,
        "Handler not implemented: LOG_EXPERIMENT"},
       {proto::handlers::START_THREAD, "\x0a", false,
-       "Could not parse START_THREAD handler request: "},
+       "Could not parse START_THREAD handler request: 1 bytes"},
       {proto::handlers::MARK_ROOT_IDS_CHECKSUMMED, "", true, nullptr},
   };
   for (const auto& c : cases) {
@@ -44,11 +44,9 @@ TEST(Dispatch, AnswersOnlyWhatItKnows) {
         << c.handler;
     EXPECT_EQ(response, "");
     EXPECT_EQ(CopiesEverything(&changes), c.answer) << c.handler;
-    const auto errors = log.errors();
-    ASSERT_EQ(errors.size(), c.error ? 1u : 0u) << c.handler;
-    if (c.error) {
-      EXPECT_TRUE(errors[0].starts_with(c.error)) << errors[0];
-    }
+    EXPECT_EQ(log.errors(), c.error ? std::vector<std::string>{c.error}
+                                    : std::vector<std::string>{})
+        << c.handler;
   }
 }
 

@@ -99,6 +99,14 @@ TEST_F(LoaderTest, ScreensAreFoundByTheIdsThatTheirObjectsHad) {
   EXPECT_EQ(Loaded("threads"), Texts{ids.at(document.thread_id())});
   EXPECT_EQ(Loaded("thread_members").size(), 1u);
   EXPECT_EQ(Loaded("folder_objects").size(), 1u);
+
+  // So are the lists that it asks for by name.
+  const Texts names = {"FolderObject/folder/" + folder.folder_id(),
+                       "ThreadMember/" + document.thread_id()};
+  Load("index_ids: ['" + names[0] + "', '" + names[1] + "']");
+  EXPECT_EQ(Indexes(), names);
+  EXPECT_EQ(Loaded("threads"), Texts{ids.at(document.thread_id())});
+  EXPECT_EQ(Loaded("thread_members").size(), 1u);
 }
 
 }  // namespace

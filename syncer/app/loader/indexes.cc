@@ -5,6 +5,7 @@
 #include "syncer/core/autocomplete/autocomplete.h"
 #include "syncer/core/database/database.h"
 #include "syncer/core/id.h"
+#include "syncer/core/types/type.h"
 
 namespace syncer {
 
@@ -22,24 +23,47 @@ const ResponseIndex* JsSyncerLoader::LoadIndex(const std::string& name,
 
   ResponseIndex* index = response_->add_indexes();
   index->set_name(name);
-  if (Index::HasSortKeys(name)) {
-    index->set_numeric(true);
-    std::vector<std::pair<std::string, std::string>> entries;
-    database_->ReadIndexEntries(name, &entries);
-    for (const auto& [id, sort_key] : entries) {
-      auto* entry = index->add_entries();
-      entry->set_object_id(id);
-      entry->set_sort_value(
-          std::to_string(DecodeOrderedInt64(sort_key, /*descending=*/true)));
-    }
-  } else {
-    std::vector<std::string> ids;
-    database_->ReadIndex(name, &ids);
-    for (const std::string& id : ids) index->add_entries()->set_object_id(id);
+  AddEntries(name, index);
+  if (index->entries().empty()) {
+    // The server may have named the object meanwhile, and moved the list.
+    const std::string present_name = PresentName(name);
+    if (present_name != name) AddEntries(present_name, index);
   }
   LoadShownFirst(*index, full);
   indexes_[name] = index;
   return index;
+}
+
+void JsSyncerLoader::AddEntries(const std::string& name,
+                                ResponseIndex* index) const {
+  if (!Index::HasSortKeys(name)) {
+    std::vector<std::string> ids;
+    database_->ReadIndex(name, &ids);
+    for (const std::string& id : ids) index->add_entries()->set_object_id(id);
+    return;
+  }
+  index->set_numeric(true);
+  std::vector<std::pair<std::string, std::string>> entries;
+  database_->ReadIndexEntries(name, &entries);
+  for (const auto& [id, sort_key] : entries) {
+    auto* entry = index->add_entries();
+    entry->set_object_id(id);
+    entry->set_sort_value(
+        std::to_string(DecodeOrderedInt64(sort_key, /*descending=*/true)));
+  }
+}
+
+// "Message/temp:A..." is "Message/tttAA000001" as soon as the thread is saved.
+std::string JsSyncerLoader::PresentName(const std::string& name) const {
+  const size_t id_begin = name.rfind('/') + 1;
+  const std::string id = name.substr(id_begin);
+  if (!ID::IsTempId(id)) return name;
+  const Type& type = Type::Get(id);
+  const auto record = type.New();
+  if (!record || !database_->storage()->Read(id, record.get(), true)) {
+    return name;
+  }
+  return name.substr(0, id_begin) + type.id(*record);
 }
 
 // Sections are shown only when all of them are here.

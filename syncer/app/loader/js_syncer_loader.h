@@ -92,6 +92,9 @@ class JsSyncerLoader {
   void LoadElementConfig(const std::string& id);
 
   // In indexes.cc.
+  void AddEntries(const std::string& name,
+                  LoadData_Response_Index* index) const;
+  std::string PresentName(const std::string& name) const;
   bool MayShowSections(const std::string& document_id) const;
   void LoadShownFirst(const LoadData_Response_Index& index, bool full);
   void LoadMember(const std::string& id);

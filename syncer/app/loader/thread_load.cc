@@ -29,6 +29,11 @@ void JsSyncerLoader::LoadThread(const LoadData_Request_BulkLoad& load) {
   const int64_t start_usec = timestamp();
   const Thread* thread = Load<Thread>(load.arg0());
   const std::string& id = CurrentId(thread, load.arg0());
+  if (id != load.arg0()) {
+    // The server has just named it. Its answer names the thread first, then the
+    // document, and cells last: wait until all of it is stored.
+    const Lock lock(database_->storage()->mutex());
+  }
   if (thread && thread->has_document_id()) LoadDocument(*thread);
 
   const auto* messages = LoadIndex("Message/" + id, false);

@@ -1,3 +1,6 @@
+#include <atomic>
+#include <thread>
+
 #include "syncer/app/loader/loader_fixture.h"
 #include "syncer/core/storage/keys.h"
 
@@ -90,6 +93,43 @@ TEST_F(ThreadLoadTest, ADocumentComesWithAllThatItShows) {
   EXPECT_EQ(all_ids().size(), 11u);
   EXPECT_EQ(Loaded("messages"), Texts{});
   EXPECT_FALSE(response_.objects().threads(0).has_is_safe_to_open());
+}
+
+// The editor opens a new spreadsheet while the server gives everything in it
+// another id.
+TEST_F(ThreadLoadTest, ADocumentIsWholeWhileItIsSaved) {
+  using namespace proto::handlers;  // the requests and responses
+  Store<Folder>({"id: 'perAO000001'"});
+  CreateDocument_Request spreadsheet;
+  spreadsheet.set_has_10x_format(true);
+  for (int i = 0; i < 100; ++i) {
+    CreateDocument_Response created;
+    EXPECT_TRUE(engine_.Call(&Handlers::CreateDocument, spreadsheet, &created));
+    UpdateFromEditor_Request edit;
+    edit.set_thread_id(created.thread_id());
+    edit.set_document_id(engine_.Written().documents(0).id());
+    const std::string row_id = "temp:C:" + ID::RandomHexId();
+    *edit.mutable_document_data() = Record<DocumentData>(
+        "sections { type: TABLE_ROW_TYPE position: 'a' id: '" + row_id +
+        "' } sections { alt_rtml: 'a' id: 'temp:s:" + row_id +
+        ";temp:C:" + ID::RandomHexId() + "' }");
+    EXPECT_TRUE(engine_.Call(&Handlers::UpdateFromEditor, edit));
+
+    std::atomic<bool> saved = false;
+    std::thread saving([&] {
+      Save();
+      saved = true;
+    });
+    while (!saved) {
+      Load("bulk_loads { type: THREAD arg0: '" + created.thread_id() + "' }");
+      EXPECT_EQ(Loaded("sections").size(), 1u);
+      EXPECT_EQ(Loaded("thread_members").size(), 1u);
+      EXPECT_EQ(Loaded("folder_objects").size(), 1u);
+      const auto& rows = response_.objects().document_cell_sections();
+      EXPECT_TRUE(rows.size() == 1 && rows[0].cell_sections_size() == 1);
+    }
+    saving.join();
+  }
 }
 
 TEST_F(ThreadLoadTest, OnlyThreadsAreOpened) {

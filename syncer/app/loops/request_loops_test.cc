@@ -81,6 +81,13 @@ TEST_F(RequestLoopsTest, Parcels) {
   queue("a");
   queue("b");
   EXPECT_TRUE(loop.PassesAfter(60, &clock_));
+  proto::api::GetParcelsRequest sent;
+  EXPECT_TRUE(sent.ParseFromString(api_.calls().at(0).request));
+  EXPECT_EQ(
+      sent.ShortDebugString(),
+      "parcels { type: TAVREL_RECORD_DESCRIBE key: \"a\" version: \"1\" } "
+      "parcels { type: TAVREL_RECORD_DESCRIBE key: \"b\" version: \"1\" } "
+      "from_parcels_loop: true");
   answer_ = "error {}";
   EXPECT_TRUE(loop.PassesAfter(10, &clock_));
   answer_ = parcel("a");

@@ -150,7 +150,8 @@ class ApplicationBridge {
                     bool continue_background_loops);
 
   // Closes the database. Windows that are still there refuse their calls from
-  // then on. Not from within a delegate.
+  // then on. Not from within a delegate, nor while another thread calls this
+  // object.
   void Destroy();
 
   // --- The server's websocket ------------------------------------------------

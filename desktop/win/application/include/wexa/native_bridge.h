@@ -103,7 +103,8 @@ class NativeBridge {
   // Answers an English text in the user's language.
   std::function<std::string(const std::string& message)> TranslateDelegate;
 
-  // As ShutDown. Never from within a delegate of this window.
+  // Refuses all calls and waits for all in flight. Never from within a delegate
+  // of this window.
   ~NativeBridge();
 
   NativeBridge(const NativeBridge&) = delete;
@@ -155,7 +156,7 @@ class NativeBridge {
 
   // Refuses all calls from now on and waits for those in flight. Within a
   // delegate it does not wait for the call that raised it, nor for other
-  // delegates that shut the window down.
+  // delegates that shut a window down.
   void ShutDown();
 
  private:
