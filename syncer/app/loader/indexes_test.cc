@@ -18,6 +18,17 @@ TEST_F(LoaderTest, IndexesComeOnceWithTheirSortValues) {
             " indexes { name: \"Message/tttAA000001\""
             " entries { object_id: \"mmmAD000001\" } }"
             " indexes { name: \"Message/tttAA000002\" }");
+
+  // So does a list that is held in memory alone.
+  Store<User>({"id: '" + engine_.database->user_id() + "'"});
+  Store<Signal>({"id: 'sssAe000001' unread_usec: 1 display_usec: 100",
+                 "id: 'sssAe000002' unread_usec: 1 display_usec: 200"});
+  Load("index_ids: 'Signal/unread'");
+  EXPECT_EQ(response_.indexes(0).ShortDebugString(),
+            "name: \"Signal/unread\""
+            " entries { object_id: \"sssAe000002\" sort_value: \"200\" }"
+            " entries { object_id: \"sssAe000001\" sort_value: \"100\" }"
+            " numeric: true");
 }
 
 TEST_F(LoaderTest, SectionsComeOnlyWhenAllAreHere) {

@@ -129,12 +129,6 @@ bool Database::ReloadSignalsAndThreads() {
   Payload payload;
   storage_->LoadType(proto::id::THREAD, &payload);
   storage_->LoadType(proto::id::SIGNAL, &payload);
-  for (const Thread& thread : payload.threads()) {
-    if (!thread.has_member_id()) continue;
-    if (auto member = LoadObject<ThreadMember>(thread.member_id())) {
-      *payload.add_thread_members() = std::move(*member);
-    }
-  }
   InitializeLocalIndexes(payload);
   return true;
 }

@@ -199,7 +199,6 @@ bool Storage::AnswerMerge::Run() {
   for (const auto& entry : sent_.document_cell_sections()) {
     if (!RevertCells(entry)) return false;
   }
-  write_.UpdateLocalIndexes();
   return complete_;
 }
 
@@ -337,6 +336,12 @@ void Storage::AnswerMerge::MergeCells(
     parents.Find(col_id);
     rows[row_id].cells[col_id].push_back(&cell);
   }
+  if (!rows.empty() && ID::Type(entry.thread_id()) != proto::id::THREAD) {
+    LOG(ERROR) << "The server answered with cells of '" << entry.thread_id()
+               << "'";
+    complete_ = false;
+    return;
+  }
   for (auto& [row_id, row] : rows) {
     row.thread_id = entry.thread_id();
     row.document_id = entry.document_id();
@@ -403,6 +408,7 @@ bool Storage::AnswerMerge::RevertRecord(const std::string& id,
 bool Storage::AnswerMerge::RevertCells(
     const Payload::DocumentCellSections& entry) {
   std::map<std::string, CellRow> rows;
+  FormerIds former_ids;  // of the columns
   for (const Section& cell : entry.cell_sections()) {
     if (answered_ids_.contains(cell.id())) continue;
     const std::string row_id = RowIdOf(cell);
@@ -411,6 +417,11 @@ bool Storage::AnswerMerge::RevertCells(
       LOG(ERROR) << "No parent ids for " << cell.id();
       continue;
     }
+    std::string new_col_id;
+    if (ID::IsTempId(col_id) &&
+        storage_->db_->Get(TempIdKey(col_id), &new_col_id).ok()) {
+      former_ids[new_col_id] = col_id;
+    }
     rows[row_id].cells[col_id].push_back(&cell);
   }
   for (auto& [row_id, row] : rows) {
@@ -418,7 +429,7 @@ bool Storage::AnswerMerge::RevertCells(
     row.document_id = entry.document_id();
     row.row_id = row_id;
     const auto chunk = UpdateCellChunk(
-        *storage_, row, {},
+        *storage_, row, former_ids,
         [](const Section& /*sent*/, Section* stored) {
           if (!stored->has_id()) return false;
           Revert(stored->id(), stored);

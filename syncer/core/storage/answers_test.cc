@@ -177,6 +177,16 @@ TEST_F(AnswersTest, AnswersThatTellNothingNewAreDropped) {
                                      {"response_seq", "8"}}));
 }
 
+TEST_F(AnswersTest, CellsOfNoThreadFailTheAnswerAndStayClaimed) {
+  const std::string cell = "{ id: 's:rrrAC000001;cccAC000001' alt_rtml: 'a' }";
+  EXPECT_TRUE(UpdateFromEditor("sections " + cell));
+  EXPECT_FALSE(
+      Answer(Claim(), "document_cell_sections { cell_sections " + cell + " }"));
+  EXPECT_EQ(data_.Keys("chunk/"), Texts{"chunk/tttAA000001/rrrAC000001"});
+  EXPECT_TRUE(storage()->UnclaimDirtyObjects());
+  EXPECT_EQ(Claim().document_cell_sections_size(), 1);
+}
+
 TEST_F(AnswersTest, RecordsUnderForeignIdsFailTheAnswerAndStayClaimed) {
   EXPECT_TRUE(Write(Record<Message>("id: 'temp:D1' text: 'a' dirty: 13")));
   const Payload sent = Claim();

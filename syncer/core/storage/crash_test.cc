@@ -39,7 +39,7 @@ class Server {
     Payload answer;
     ForEachPayloadObject(
         sent, [&](const std::string& id, const Type&, const AnyRecord& record) {
-          if (ignores()) {
+          if (ignores() || !KnowsThreadOf(record)) {
             ignored[FirstId(id)] = NumberOf(record);
             return true;
           }
@@ -51,9 +51,14 @@ class Server {
         });
     for (const auto& entry : sent.document_cell_sections()) {
       auto* saved_entry = answer.add_document_cell_sections();
-      saved_entry->set_thread_id(entry.thread_id());
+      const bool knows_thread = Knows(entry.thread_id());
+      if (knows_thread) saved_entry->set_thread_id(RealId(entry.thread_id()));
       for (const Section& cell : entry.cell_sections()) {
-        numbers[cell.id()] = NumberOf(cell);
+        if (!knows_thread || !Knows(cell.id())) {
+          ignored[FirstId(cell.id())] = NumberOf(cell);
+          continue;
+        }
+        numbers[FirstId(cell.id())] = NumberOf(cell);
         Section* saved = saved_entry->add_cell_sections();
         *saved = cell;
         Save(cell.id(), saved);
@@ -85,8 +90,25 @@ class Server {
     }
   }
 
+  // Whether an object, if the user made it, was taken in.
+  bool Knows(const std::string& id) const {
+    if (ID::IsCellSectionId(id)) {
+      return Knows(ID::GetRowId(id)) && Knows(ID::GetColId(id));
+    }
+    return !ID::IsTempId(id) || real_ids_.contains(id);
+  }
+
+  bool KnowsThreadOf(const AnyRecord& record) const {
+    const auto* field = record.GetDescriptor()->FindFieldByName("thread_id");
+    return field == nullptr ||
+           Knows(record.GetReflection()->GetString(record, field));
+  }
+
   // Gives an object its id when it is sent for the first time.
   std::string RealId(const std::string& id) {
+    if (ID::IsCellSectionId(id)) {
+      return "s:" + RealId(ID::GetRowId(id)) + ";" + RealId(ID::GetColId(id));
+    }
     if (!ID::IsTempId(id)) return id;
     std::string& real_id = real_ids_[id];
     if (real_id.empty()) {
@@ -98,6 +120,9 @@ class Server {
   }
 
   std::string FirstId(const std::string& id) const {
+    if (ID::IsCellSectionId(id)) {
+      return "s:" + FirstId(ID::GetRowId(id)) + ";" + FirstId(ID::GetColId(id));
+    }
     const auto found = first_ids_.find(id);
     return found == first_ids_.end() ? id : found->second;
   }
@@ -133,44 +158,72 @@ class Typist {
     const std::string number = std::to_string(++last_number_);
     Changes changes(Changes::EDITOR);
     std::string id;
-    switch (Random(4)) {
-      case 0: {  // a new chat, with a message
+    switch (Random(5)) {
+      case 0: {  // a new document, with a message and a table of one cell
         Edit edit(data_->storage.get(), &changes);
         id = "temp:A" + number;
         edit.Create<Thread>(id)->set_title(number);
         Message* message = edit.Create<Message>("temp:D" + number);
         message->set_thread_id(id);
         message->set_text(number);
+        edit.Create<Section>("temp:C" + number)->set_thread_id(id);
+        edit.Create<Section>("temp:Cc" + number)->set_thread_id(id);
         if (edit.Commit() && !env_->killed()) {
           threads_.push_back(id);
           acknowledged["temp:D" + number] = last_number_;
         }
         break;
       }
-      case 1: {  // a new name for a chat
-        if (threads_.empty()) return;
-        id = threads_[Random(static_cast<int>(threads_.size()))];
+      case 1: {  // a new name for one
+        id = AnyThread();
+        if (id.empty()) return;
         Edit edit(data_->storage.get(), &changes);
-        Thread* thread = edit.Read<Thread>(id);
-        if (thread->deleted()) return;
+        Thread* thread = edit.Read<Thread>(AnyId(id));
         thread->set_title(number);
         edit.Changed(thread, {Thread::kTitleFieldNumber});
         EXPECT_TRUE(edit.Commit());
         break;
       }
-      default: {  // a paragraph or a cell
+      case 2: {  // its cell
+        const std::string thread_id = AnyThread();
+        if (thread_id.empty()) return;
+        const std::string row_id = "temp:C" + thread_id.substr(6);
+        const std::string col_id = "temp:Cc" + thread_id.substr(6);
+        id = "s:" + row_id + ";" + col_id;
+        EditSection(AnyId(thread_id),
+                    "temp:s:" + AnyId(row_id) + ";" + AnyId(col_id), &changes);
+        break;
+      }
+      default:  // a paragraph or a cell
         id = Random(2) == 0
                  ? "temp:C:section" + std::to_string(Random(5))
                  : "s:rrrAC000001;cccAC00000" + std::to_string(Random(5));
-        DocumentData edits;
-        Section* section = edits.add_sections();
-        section->set_id(id);
-        section->set_alt_rtml(number);
-        EXPECT_TRUE(data_->storage->UpdateFromEditor(
-            "tttAA000001", "dddAB000001", edits, &changes, nullptr, {}));
-      }
+        EditSection("tttAA000001", id, &changes);
     }
     if (!env_->killed()) acknowledged[id] = last_number_;
+  }
+
+  void EditSection(const std::string& thread_id, const std::string& id,
+                   Changes* changes) {
+    DocumentData edits;
+    Section* section = edits.add_sections();
+    section->set_id(id);
+    section->set_alt_rtml(std::to_string(last_number_));
+    EXPECT_TRUE(data_->storage->UpdateFromEditor(thread_id, "dddAB000001",
+                                                 edits, changes, nullptr, {}));
+  }
+
+  // One of the user's documents; empty when there is none.
+  std::string AnyThread() {
+    if (threads_.empty()) return "";
+    const auto& id = threads_[Random(static_cast<int>(threads_.size()))];
+    return data_->storage->Read<Thread>(id)->deleted() ? "" : id;
+  }
+
+  // The id that an object had first, or the one that it got.
+  std::string AnyId(const std::string& id) {
+    const auto found = real_ids_.find(id);
+    return found == real_ids_.end() || Random(2) == 0 ? id : found->second;
   }
 
   void Save() {
@@ -191,6 +244,9 @@ class Typist {
         server_->Receive(sent, [this] { return Random(20) == 0; });
     for (int i = Random(3); i > 0; --i) MakeEdit();
     EXPECT_TRUE(data_->storage->SavePayloads(sent, answer, &changes));
+    for (const auto& [id, real_id] : changes.temp_ids()) {
+      real_ids_[id] = real_id;
+    }
   }
 
   std::minstd_rand random_;
@@ -198,7 +254,8 @@ class Typist {
   const FaultyEnv* const env_;
   Server* const server_;
   std::vector<std::string> threads_;
-  int last_number_ = 0;
+  std::map<std::string, std::string> real_ids_;  // as the editor learns them
+  int last_number_ = 100'000;
 };
 
 TEST(Crash, NothingAcknowledgedIsLost) {

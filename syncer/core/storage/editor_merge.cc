@@ -145,6 +145,7 @@ class EditedDocument {
  private:
   // The stored or already merged section, or null.
   Section* Find(const std::string& id);
+  Section* AddStored(Section stored);
   Section* Add(const std::string& id, Section section);
   void AddChanged(Section* section);
 
@@ -155,7 +156,8 @@ class EditedDocument {
   const std::string thread_id_;
   const std::string document_id_;
   std::deque<Section> loaded_;
-  std::map<std::string, Section*> sections_;  // by the ids that they have now
+  // By their ids, and by the former ones that others name them by.
+  std::map<std::string, Section*> sections_;
   std::vector<AnyRecord*> changed_;
   std::set<const Section*> changed_set_;
   std::set<std::string> touched_container_ids_;
@@ -215,12 +217,14 @@ Section* EditedDocument::Find(const std::string& id) {
   const auto found = sections_.find(id);
   if (found != sections_.end()) return found->second;
   auto stored = storage_->Read<Section>(id);
-  if (!stored) return nullptr;
-  // It may have been found by the id that replaced this one.
-  const std::string stored_id = stored->id();
-  const auto known = sections_.find(stored_id);
-  return known != sections_.end() ? known->second
-                                  : Add(stored_id, std::move(*stored));
+  return stored ? AddStored(std::move(*stored)) : nullptr;
+}
+
+// It may have been read by the id that it had before, and be here already.
+Section* EditedDocument::AddStored(Section stored) {
+  const std::string id = stored.id();
+  const auto known = sections_.find(id);
+  return known != sections_.end() ? known->second : Add(id, std::move(stored));
 }
 
 Section* EditedDocument::Add(const std::string& id, Section section) {
@@ -237,8 +241,10 @@ void EditedDocument::LoadParents(const Section* section) {
   while (section != nullptr && passed.insert(section).second) {
     for (const std::string& id : section->parents().ids()) {
       if (sections_.contains(id)) continue;
-      auto parent = storage_->Read<Section>(id, /*follow=*/false);
-      if (parent && IsListed(*parent)) Add(id, std::move(*parent));
+      auto parent = storage_->Read<Section>(id);
+      if (parent && IsListed(*parent)) {
+        sections_[id] = AddStored(std::move(*parent));
+      }
     }
     const auto& parent_ids = section->parents().ids();
     const auto first =

@@ -152,6 +152,13 @@ TEST_F(EditorMergeTest, PositionPaths) {
             Section::kPositionPathFieldNumber);
   EXPECT_EQ(data_.Ids("Section/dddAB000001").size(), 4u);
 
+  // A section may name its parent by the id that this one had before.
+  data_.db->Put("tempid/temp:C1", "iiiAC000001");
+  EXPECT_TRUE(
+      Store("id: 'iiiAC000003' position: 'y' parents { ids: 'temp:C1' }"));
+  EXPECT_TRUE(UpdateFromEditor("sections { id: 'iiiAC000003' alt_rtml: 'a' }"));
+  EXPECT_EQ(path("iiiAC000003"), "x-z-y");
+
   // Two sections that are each other's parent.
   EXPECT_TRUE(UpdateFromEditor(
       "sections { id: 'iiiAC000001' parents { ids: 'iiiAC000002' } } "

@@ -102,7 +102,6 @@ bool Storage::WriteLocalObjects(const std::vector<Message*>& records,
     root_ids.insert(chunk.thread_id());
   }
   if (!write->Commit()) return false;
-  write->UpdateLocalIndexes();
 
   NetworkDelegate* const delegate = network_delegate_;
   if (any_dirty && delegate != nullptr) {

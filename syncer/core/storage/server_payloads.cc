@@ -93,7 +93,6 @@ bool Storage::ApplyRecords(const Payload& payload, Changes* changes,
     for (const auto& [type, record] : records) {
       if (!ApplyPayloadObject(*type, *record, source, &write)) return false;
     }
-    write.UpdateLocalIndexes();
   }
   return true;
 }

@@ -163,6 +163,16 @@ TEST_F(ServerPayloadsTest, AFailureEndsTheApplyAndKeepsWhatWasWritten) {
                      thread("tttAA000001")));
   EXPECT_TRUE(changes_.leveldb_write_error());
   EXPECT_EQ(data_.Keys("object/"), Texts{"object/A/tttAA000001"});
+
+  // What was written is in the lists.
+  const std::string contact =
+      "root_id: 'uuuAE000001' sequence: 1 site_invite_candidate: true } ";
+  EXPECT_FALSE(Apply("contacts { id: 'cccAJ000001' " + contact +
+                     "contacts { id: 'cccAJ000002' user_id: 'tttAA000002' " +
+                     contact));
+  Texts ids;
+  EXPECT_TRUE(data_.local_indexes->ReadIndex("Contact/siteInvite", &ids));
+  EXPECT_EQ(ids, Texts{"cccAJ000001"});
 }
 
 TEST_F(ServerPayloadsTest, Tombstones) {

@@ -64,7 +64,6 @@ void Storage::Tombstone(const GroupTombstone& tombstone, Changes* changes) {
     }
   }
   if (ids.empty()) return;
-  write.UpdateLocalIndexes();
   changes->AddTombstonedIds(ids);
   LOG(DATA) << "TOMBSTONE " << ids.size() << " ("
             << (ids.size() == 1 ? ids[0] : ids.front() + "..." + ids.back())

@@ -32,6 +32,7 @@ Storage::WriteState::WriteState(Storage* storage, Changes* changes)
 
 Storage::WriteState::~WriteState() {
   CHECK(storage_->write_state_ == this);
+  if (!committed_types_.empty()) UpdateLocalIndexes();
   if (!dereferenced_parcels_.empty()) {
     LOG(ERROR) << dereferenced_parcels_.size()
                << " dereferenced parcels remaining in WriteState object when "
@@ -131,7 +132,6 @@ void Storage::WriteState::UpdateLocalIndexes() {
     Type::Get(type).UpdateLocalIndexes(storage_, storage_->local_indexes_,
                                        changes_);
   }
-  committed_types_.clear();
   storage_->local_indexes_->autocomplete()->RemoveObjects(changes_->temp_ids());
 }
 

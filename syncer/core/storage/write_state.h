@@ -20,8 +20,7 @@ namespace syncer {
 //   WriteState write(storage, changes);
 //   write.OverwriteExisting(type, record, stored);
 //   write.WriteObject(type, record, source);
-//   if (!write.Commit()) return false;
-//   write.UpdateLocalIndexes();
+//   return write.Commit();
 //
 // It may commit several batches, one after the other. It holds the storage lock
 // from its construction to its end, so there is one at a time; the record
@@ -30,7 +29,8 @@ class Storage::WriteState {
  public:
   // `changes` may be null when no records are written.
   WriteState(Storage* storage, Changes* changes);
-  // Wakes the loops that got something to do.
+  // Brings the lists in memory up to date that depend on all records of a type,
+  // and wakes the loops that got something to do.
   ~WriteState();
 
   WriteState(const WriteState&) = delete;
@@ -62,10 +62,6 @@ class Storage::WriteState {
   // were not seen would be overwritten.
   bool Commit();
 
-  // Computes anew the lists in memory that depend on all records of a type, for
-  // the types committed so far.
-  void UpdateLocalIndexes();
-
   // The record as the open batch leaves it, or null.
   const Message* Find(const std::string& id) const;
 
@@ -92,6 +88,7 @@ class Storage::WriteState {
   void AddWritten(const Type& type, const std::string& id,
                   const Message& record, bool removed);
   void RemoveDereferencedParcels();
+  void UpdateLocalIndexes();
 
   Storage* const storage_;
   const Lock lock_;

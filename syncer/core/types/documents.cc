@@ -71,17 +71,13 @@ class Section : public KnownType<syncer::Section, proto::id::SECTION> {
                  const std::string& old_id, const std::string& new_id,
                  Changes* changes) const override {
     Index(storage->db())
-        .ReplaceId(batch, old_id, new_id,
-                   {"Section/child", "Message/annotation"}, changes);
+        .ReplaceId(batch, old_id, new_id, {"Section/child"}, changes);
     for (const std::string& id : storage->DirtyRecordsNaming(old_id)) {
-      if (id == old_id || !ID::IsTempId(id)) continue;
-      const proto::id::Type type = ID::Type(id);
-      if (type == proto::id::SECTION) {
+      if (ID::IsTempId(id) && ID::Type(id) == proto::id::SECTION) {
         ReplaceParent(batch, storage, id, old_id, new_id);
-      } else if (type == proto::id::MESSAGE) {
-        ReplaceAnnotation(batch, storage, id, old_id, new_id);
       }
     }
+    ReplaceAnnotationId(batch, storage, old_id, new_id, changes);
   }
 
  protected:
@@ -114,16 +110,6 @@ class Section : public KnownType<syncer::Section, proto::id::SECTION> {
       changed = true;
     }
     if (changed) storage->UpdateDirtyObject(id, *section, batch);
-  }
-
-  static void ReplaceAnnotation(leveldb::WriteBatch* batch, Storage* storage,
-                                const std::string& id,
-                                const std::string& old_id,
-                                const std::string& new_id) {
-    auto message = storage->Read<syncer::Message>(id, /*follow=*/false);
-    if (!message || message->annotation().id() != old_id) return;
-    message->mutable_annotation()->set_id(new_id);
-    storage->UpdateDirtyObject(id, *message, batch);
   }
 };
 

@@ -100,6 +100,12 @@ TEST_F(HooksTest, ReadStateGoesByBothRecordsOfABatch) {
   member.set_seen_message_sequence(100);
   EXPECT_TRUE(Write({&member}).unread_count_changed());
   EXPECT_EQ(Read("Thread/unread"), Ids{});
+
+  // It is read after a start too, so that the next message counts.
+  data_.Reopen();
+  EXPECT_EQ(data_.local_indexes->NumUnreadChats(), 0u);
+  thread.mutable_inbox_record()->set_max_inbox_visible_message_sequence(101);
+  EXPECT_TRUE(Write({&thread}).unread_count_changed());
 }
 
 TEST_F(HooksTest, WhatBelongsToANewThreadFollowsItsId) {
@@ -144,6 +150,25 @@ TEST_F(HooksTest, WhatBelongsToANewThreadFollowsItsId) {
     renamed[name.temp_id()] = name.real_id();
   }
   EXPECT_EQ(renamed["Message/" + temp_thread], "Message/tttAA000001");
+}
+
+TEST_F(HooksTest, RepliesToANewMessageFollowItsId) {
+  const std::string temp_message = ID::NewTempId(proto::id::MESSAGE);
+  auto message = Record<Message>("dirty: 1 thread_id: 'tttAA000001'");
+  message.set_id(temp_message);
+  Write({&message});
+
+  auto reply = message;
+  reply.set_id(ID::NewTempId(proto::id::MESSAGE));
+  reply.mutable_annotation()->set_id(temp_message);
+  Save([&](Payload* answer) {
+    Write({&reply});
+    Name(answer->mutable_messages(0), "mmmAD000001");
+  });
+  EXPECT_EQ(data_.storage->Read<Message>(reply.id())->annotation().id(),
+            "mmmAD000001");
+  EXPECT_EQ(Read("Message/annotation/mmmAD000001"), Ids{reply.id()});
+  EXPECT_FALSE(IsInIndexName(temp_message));
 }
 
 TEST_F(HooksTest, WhatBelongsToANewDocumentFollowsItsId) {

@@ -108,6 +108,12 @@ class KnownType : public Type {
   }
 };
 
+// The server gave what messages comment on or reply to its id: the list of them
+// is renamed, and those not saved yet name the new id.
+void ReplaceAnnotationId(leveldb::WriteBatch* batch, Storage* storage,
+                         const std::string& old_id, const std::string& new_id,
+                         Changes* changes);
+
 // The types of each file, for Type::Get, which makes each of them once.
 using Types = std::vector<const Type*>;
 Types ThreadTypes();

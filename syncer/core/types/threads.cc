@@ -172,20 +172,18 @@ class Thread : public KnownType<syncer::Thread, proto::id::THREAD> {
                       changes);
   }
 
-  void InitializeLocalIndexes(Storage*, LocalIndexes* local_indexes,
+  void InitializeLocalIndexes(Storage* storage, LocalIndexes* local_indexes,
                               const Payload& payload) const override {
-    std::map<std::string, const syncer::ThreadMember*> members;
-    for (const auto& member : payload.thread_members()) {
-      if (member.user_id() == local_indexes->user_id()) {
-        members[member.thread_id()] = &member;
-      }
-    }
+    // Members are not among the records loaded at start-up. They matter only
+    // where a chat seems unread without them.
+    const syncer::ThreadMember nobody;
     for (const auto& thread : payload.threads()) {
-      const auto member = members.find(thread.id());
-      local_indexes->UpdateUnreadChats(
-          thread, member == members.end()
-                      ? syncer::ThreadMember::default_instance()
-                      : *member->second);
+      const auto member =
+          thread.has_member_id() && IsChat(thread) &&
+                  LocalIndexes::IsThreadUnread(thread, nobody)
+              ? storage->Read<syncer::ThreadMember>(thread.member_id())
+              : std::nullopt;
+      local_indexes->UpdateUnreadChats(thread, member.value_or(nobody));
     }
   }
 };
@@ -296,6 +294,12 @@ class Message : public KnownType<syncer::Message, proto::id::MESSAGE> {
     }
   }
 
+  void ReplaceId(leveldb::WriteBatch* batch, Storage* storage,
+                 const std::string& old_id, const std::string& new_id,
+                 Changes* changes) const override {
+    ReplaceAnnotationId(batch, storage, old_id, new_id, changes);
+  }
+
  private:
   static bool IsReply(const syncer::Message& message) {
     return ID::IsMessageId(message.annotation().id());
@@ -303,6 +307,20 @@ class Message : public KnownType<syncer::Message, proto::id::MESSAGE> {
 };
 
 }  // namespace
+
+void ReplaceAnnotationId(leveldb::WriteBatch* batch, Storage* storage,
+                         const std::string& old_id, const std::string& new_id,
+                         Changes* changes) {
+  Index(storage->db())
+      .ReplaceId(batch, old_id, new_id, {"Message/annotation"}, changes);
+  for (const std::string& id : storage->DirtyRecordsNaming(old_id)) {
+    if (ID::Type(id) != proto::id::MESSAGE) continue;
+    auto message = storage->Read<syncer::Message>(id, /*follow=*/false);
+    if (!message || message->annotation().id() != old_id) continue;
+    message->mutable_annotation()->set_id(new_id);
+    storage->UpdateDirtyObject(id, *message, batch);
+  }
+}
 
 Types ThreadTypes() {
   return {new Thread, new ThreadMember, new InvitedThreadMember, new Message};
