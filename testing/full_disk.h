@@ -7,13 +7,15 @@
 
 namespace syncer {
 
-// While it exists no file of this process grows, as on a full disk.
+// While it exists no file of this process grows, as on a full disk, beyond a
+// number of bytes.
 class FullDisk {
  public:
-  FullDisk() : handler_(signal(SIGXFSZ, SIG_IGN)) {
+  explicit FullDisk(rlim_t largest_file = 0)
+      : handler_(signal(SIGXFSZ, SIG_IGN)) {
     getrlimit(RLIMIT_FSIZE, &limit_);
-    const rlimit none = {0, limit_.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &none);
+    const rlimit limit = {largest_file, limit_.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &limit);
   }
   ~FullDisk() {
     setrlimit(RLIMIT_FSIZE, &limit_);

@@ -2,6 +2,9 @@
 
 #include <leveldb/env.h>
 
+#include <filesystem>
+#include <vector>
+
 #include "syncer/core/log.h"
 
 namespace syncer::db {
@@ -10,8 +13,7 @@ namespace {
 using leveldb::Slice;
 using leveldb::Status;
 
-// Twice what LevelDB keeps in its log.
-constexpr size_t kRoomForTable = 8 << 20;
+constexpr uint64_t kRoomBesideLogs = 4 << 20;
 
 thread_local int failed_reads = 0;
 
@@ -23,6 +25,25 @@ std::unique_ptr<leveldb::Iterator> AllKeys(const DB* db) {
   std::unique_ptr<leveldb::Iterator> all(db->leveldb()->NewIterator(options));
   all->SeekToFirst();
   return all;
+}
+
+// Whether the disk has room for tables with all that the logs hold. If it had
+// none, LevelDB would refuse all writes until the next start, and its repair
+// would drop the logs all the same.
+Status TryRoomForTables(const std::string& path, leveldb::Env* env) {
+  uint64_t room = kRoomBesideLogs;
+  std::vector<std::string> names;
+  env->GetChildren(path, &names);
+  for (const std::string& name : names) {
+    uint64_t size = 0;
+    if (name.ends_with(".log")) env->GetFileSize(path + "/" + name, &size);
+    room += size;
+  }
+  const std::string probe = path + "/probe";
+  const Status status =
+      leveldb::WriteStringToFile(env, std::string(room, '\0'), probe);
+  env->RemoveFile(probe);
+  return status;
 }
 
 }  // namespace
@@ -62,31 +83,22 @@ Status DB::Put(const Slice& key, const Slice& value) {
 
 Status DB::Write(leveldb::WriteBatch* batch) {
   if (!leveldb_) return Status::OK();
-  if (log_is_damaged_) {
-    const Status status = BeginNewLog();
-    if (!status.ok()) return status;
-  }
-  const Status status = leveldb_->Write({}, batch);
-  if (!status.ok()) log_is_damaged_ = true;
+  const Lock lock(&write_mutex_);
+  Status status;
+  if (log_is_damaged_) status = BeginNewLog();
+  if (status.ok()) status = leveldb_->Write({}, batch);
+  log_is_damaged_ = !status.ok();
   return status;
 }
 
 // LevelDB's log cannot be read beyond a write that failed: all that came later
 // would be gone at the next start.
 Status DB::BeginNewLog() {
-  const Lock lock(&log_mutex_);
-  if (!log_is_damaged_) return Status::OK();
-  // If the disk had no room for what the log holds, LevelDB would refuse all
-  // writes until the next start.
-  const std::string probe = path_ + "/probe";
-  const Status status =
-      leveldb::WriteStringToFile(env_, std::string(kRoomForTable, 0), probe);
+  const Status status = TryRoomForTables(path_, env_);
   if (!status.ok()) return status;
-  env_->RemoveFile(probe);
   // Compacting even an empty range writes the log's content to a table first.
   const Slice last("\xff");
   leveldb_->CompactRange(&last, &last);
-  log_is_damaged_ = false;
   return status;
 }
 
@@ -192,12 +204,16 @@ Status RepairDB(const std::string& path, const Options& options) {
   leveldb::FileLock* lock = nullptr;
   Status status = env->LockFile(path + "/LOCK", &lock);
   if (!status.ok()) return status;
-  status = leveldb::RepairDB(path, options.leveldb());
+  status = TryRoomForTables(path, env);
+  if (status.ok()) status = leveldb::RepairDB(path, options.leveldb());
   env->UnlockFile(lock);
   return status;
 }
 
 Status DestroyDB(const std::string& path, const Options& options) {
+  // Where a repair puts the files that it replaced.
+  std::error_code error;
+  std::filesystem::remove_all(path + "/lost", error);
   return leveldb::DestroyDB(path, options.leveldb());
 }
 

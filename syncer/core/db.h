@@ -12,7 +12,6 @@
 #include <leveldb/status.h>
 #include <leveldb/write_batch.h>
 
-#include <atomic>
 #include <memory>
 #include <string>
 
@@ -81,8 +80,8 @@ class DB {
   const std::unique_ptr<leveldb::DB> leveldb_;
   leveldb::Env* const env_;
   const std::string path_;
-  Mutex log_mutex_;
-  std::atomic<bool> log_is_damaged_{false};
+  Mutex write_mutex_;            // held for each write
+  bool log_is_damaged_ = false;  // by a write that failed
   size_t max_batch_size_ = 10 << 20;
 };
 
@@ -148,7 +147,7 @@ class Scan {
 leveldb::Status TransferDB(DB* destination, const DB* source);
 
 // Saves what can be read of a damaged store. Fails, and touches nothing, while
-// anybody has the store open.
+// anybody has the store open or the disk is full.
 leveldb::Status RepairDB(const std::string& path, const Options& options);
 
 // Deletes the store and its files.

@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include "syncer/core/database/test_database.h"
+#include "testing/full_disk.h"
 #include "testing/log_lines.h"
 
 namespace syncer {
@@ -132,6 +133,27 @@ TEST(Database, RepairsADamagedStore) {
             (std::vector<std::string>{
                 "SYNCER Repaired DB at " + folder.path() + "/uuuAE000001.2.0",
                 "SYNCER Opened DB at " + folder.path() + "/uuuAE000001.2.0"}));
+}
+
+TEST(Database, LosesNothingToARepairOnAFullDisk) {
+  const TemporaryFolder folder;
+  Opening(folder).database.preferences()->Set("mark", "kept");
+  {
+    const FullDisk full_disk;
+    const Opening opening(folder);
+    EXPECT_FALSE(opening.opened);
+    EXPECT_TRUE(opening.open_status.IsIOError());
+  }
+  EXPECT_EQ(Mark(Opening(folder)), "kept");
+}
+
+TEST(Database, WipesAlsoWhatARepairSetAside) {
+  const TemporaryFolder folder;
+  Opening(folder).database.preferences()->Set("mark", "private");
+  std::ofstream(folder.path() + "/uuuAE000001.2.0/CURRENT") << "damaged";
+  ASSERT_TRUE(Opening(folder).repair_status.ok());
+  EXPECT_TRUE(Database::WipeDatabase(kUserId, folder.path(), kServer));
+  EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
 }
 
 TEST(Database, StaysWithTheOldStoreWhenATransferIsDue) {

@@ -66,8 +66,9 @@ TEST(Responses, MovesNoCheckpointPastWhatWasNotStored) {
   ASSERT_TRUE(
       database.Apply("payloads { min_updated_usec: 1 }", Source::PARTIAL));
   const auto stored = database.Read("");
+  database.Open();
   {
-    const FullDisk full_disk;
+    const FullDisk full_disk(100);  // a checkpoint fits in, a record does not
     EXPECT_FALSE(database.Apply(
         std::string("payloads { min_updated_usec: 2 update_checkpoint_usec: 2"
                     "  backlog_updated_usec: 2 ") +

@@ -84,14 +84,18 @@ TEST(Start, DoesEachUpgradeOnce) {
 
 TEST(Start, DoesAFailedUpgradeAgain) {
   TestDatabase database;
+  ASSERT_TRUE(
+      database.Apply("payloads { threads { id: 'tttAA000001' sequence: 1"
+                     "  part_checksum: 5 inbox_position: 3 } }",
+                     Source::PARTIAL));
+  database.Open();
   {
-    const FullDisk full_disk;
+    const FullDisk full_disk(200);  // two marks fit in, a list does not
     EXPECT_FALSE(Start(database));
   }
-  database.Open();
-  EXPECT_EQ(database.Read("").size(), 0u);
+  EXPECT_EQ(database.Read("preference/perform_").size(), 0u);
   EXPECT_TRUE(Start(database));
-  EXPECT_EQ(database.Read("").size(), 21u);
+  EXPECT_EQ(database.Read("preference/").size(), 21u);
 }
 
 // What an older engine left behind.
@@ -119,6 +123,11 @@ TEST(Start, BringsAnOlderDatabaseUpToDate) {
           "  messages { id: 'nnnAD000002' root_id: 'tttAA000001' created_usec: "
           "8"
           "    type: MESSAGE thread_id: 'tttAA000001' annotation {} " +
+          record +
+          "}"
+          "  tavrel_record_views { root_id: 'tttAA000001'"
+          "    id: 'tr-v:organization000/object_record00/uuuAE000001/"
+          "tttAA000001' " +
           record + "}}",
       Source::PARTIAL));
   const auto indexes = database.Read("index/");
@@ -127,6 +136,7 @@ TEST(Start, BringsAnOlderDatabaseUpToDate) {
       Index::MakeKey("Message/top-level/tttAA000001",
                      EncodeOrderedInt64(7, false), "nnnAD000001");
   ASSERT_TRUE(indexes.count(top_level));
+  ASSERT_EQ(database.Read("index/ThreadRecordView/").size(), 1u);
   db::DB* const db = database->storage()->db();
   for (const auto& [key, value] : indexes) db->Put(key + "stale", "");
   db->Put(top_level, "").ok();
