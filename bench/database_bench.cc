@@ -25,6 +25,8 @@
 namespace syncer {
 namespace {
 
+using google::protobuf::Arena;
+
 // A database that was filled and started once before.
 class FilledDatabase {
  public:
@@ -69,12 +71,13 @@ void DatabaseStart(benchmark::State& state) {
   for (auto _ : state) {
     auto database = filled.Open();
     database->EnableThumbnailParcels();
-    auto primed = std::make_unique<Payload>();
+    auto arena = std::make_unique<Arena>();
+    auto* primed = Arena::CreateMessage<Payload>(arena.get());
     Changes changes(Changes::EDITOR);
-    CHECK(database->InitializeObjects(primed.get()));
+    CHECK(database->InitializeObjects(primed));
     CHECK(database->InitializeIndexes(*primed, &changes));
     state.PauseTiming();
-    primed.reset();
+    arena.reset();
     database.reset();
     state.ResumeTiming();
   }

@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <string_view>
+#include <utility>
 
 #include "desktop/win/application/diagnostic.h"
 #include "desktop/win/application/guid.h"
@@ -20,6 +21,8 @@
 #include "syncer/core/clock.h"
 #include "syncer/core/log.h"
 #include "wexa/native_bridge.h"
+
+using google::protobuf::Arena;
 
 namespace {
 
@@ -167,8 +170,10 @@ ApplicationBridge::InitStatus ApplicationBridge::Initialize(
                                  : InitStatus::OTHER;
   }
   database->EnableThumbnailParcels();
-  workspace_->primed_objects = std::make_unique<syncer::Payload>();
-  if (!database->InitializeObjects(workspace_->primed_objects.get())) {
+  workspace_->primed_arena = std::make_unique<Arena>();
+  workspace_->primed_objects =
+      Arena::CreateMessage<syncer::Payload>(workspace_->primed_arena.get());
+  if (!database->InitializeObjects(workspace_->primed_objects)) {
     return InitStatus::LOAD_ERROR;
   }
 
@@ -188,10 +193,10 @@ ApplicationBridge::InitStatus ApplicationBridge::Initialize(
 
 bool ApplicationBridge::InitializeIndexes() {
   const int64_t start_usec = syncer::steady_timestamp();
-  const auto primed_objects = std::move(workspace_->primed_objects);
+  const auto primed_arena = std::move(workspace_->primed_arena);
   syncer::Changes changes(syncer::Changes::EDITOR);
-  const bool success =
-      workspace_->database->InitializeIndexes(*primed_objects, &changes);
+  const bool success = workspace_->database->InitializeIndexes(
+      *std::exchange(workspace_->primed_objects, nullptr), &changes);
   LOG(INFO) << "APPLICATION Loaded indexes in " << MillisecondsSince(start_usec)
             << "ms";
   return success;

@@ -1,6 +1,8 @@
 #ifndef DESKTOP_WIN_APPLICATION_WORKSPACE_H_
 #define DESKTOP_WIN_APPLICATION_WORKSPACE_H_
 
+#include <google/protobuf/arena.h>
+
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -43,7 +45,10 @@ struct Workspace {
   // Destroyed from the last to the first: each uses those before it. Null when
   // the start did not get that far.
   std::unique_ptr<Database> database;
-  std::unique_ptr<Payload> primed_objects;  // until the indexes are built
+  // What the indexes are built of: hundreds of thousands of records, which go
+  // at once when that is done.
+  std::unique_ptr<google::protobuf::Arena> primed_arena;
+  Payload* primed_objects = nullptr;
   std::unique_ptr<HostDelegate> delegate;
   std::unique_ptr<API> api;
   std::unique_ptr<Application> application;

@@ -192,7 +192,7 @@ class Autocomplete {
   void SetContactIds(const std::string& user_id, const Contact& contact);
   void SetFolderRoot(const std::string& id, std::set<std::string>* root);
 
-  void IndexThread(const Thread& thread, bool from_fragment);
+  void IndexThread(uint32_t number, const Thread& thread, bool from_fragment);
   void AddThreadFragment(const proto::fragments::Fragment& fragment,
                          const std::string& collection_id);
   void AddRecordFragment(const proto::fragments::Fragment& fragment,

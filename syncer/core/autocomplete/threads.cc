@@ -84,16 +84,16 @@ std::vector<ThreadValue> ValuesOf(const Thread& thread,
 void Autocomplete::AddThread(const Thread& thread) {
   if (TypeOf(thread.thread_class()) == 0) return;
   Lock lock(&mutex_);
-  ThreadDetails& details =
-      *index_->details(index_->GetThread(thread.id())).thread;
+  const uint32_t number = index_->GetThread(thread.id());
+  ThreadDetails& details = *index_->details(number).thread;
   details.is_stored = !thread.deleted();
   // What is left of a deleted record must not replace what a fragment shows.
   if (thread.deleted() && HasSource(details)) return;
-  IndexThread(thread, false);
+  IndexThread(number, thread, false);
 }
 
-void Autocomplete::IndexThread(const Thread& thread, bool from_fragment) {
-  const uint32_t number = index_->GetThread(thread.id());
+void Autocomplete::IndexThread(uint32_t number, const Thread& thread,
+                               bool from_fragment) {
   ThreadDetails& details = *index_->details(number).thread;
   const bool hidden = !HasSource(details);
   if (hidden) HideThread(number);  // whatever its version
@@ -189,7 +189,7 @@ void Autocomplete::AddThreadFragment(const proto::fragments::Fragment& fragment,
   thread.set_affinity(summary.score());
   thread.mutable_edit_link_settings()->set_secret_path(
       summary.edit_secret_path());
-  IndexThread(thread, true);
+  IndexThread(number, thread, true);
 }
 
 void Autocomplete::AddRecordFragment(const proto::fragments::Fragment& fragment,

@@ -31,7 +31,7 @@ uint32_t WordIndex::Find(const Numbers& numbers, const std::string& id) const {
 }
 
 uint32_t WordIndex::Get(Numbers* numbers, const std::string& id) {
-  const auto [it, is_new] = numbers->emplace(id, objects_.size());
+  const auto [it, is_new] = numbers->try_emplace(id, objects_.size());
   if (is_new) {
     objects_.emplace_back();
     details_.emplace_back().id = &it->first;
@@ -87,14 +87,18 @@ void WordIndex::AddWords(uint32_t object, std::vector<uint32_t> words) {
   if (held.empty()) it.word_type = it.type;
   std::sort(words.begin(), words.end());
   words.erase(std::unique(words.begin(), words.end()), words.end());
-  std::vector<uint32_t> added;
-  std::set_difference(words.begin(), words.end(), held.begin(), held.end(),
-                      std::back_inserter(added));
-  for (const uint32_t word : added) {
+  std::erase_if(words, [&held](uint32_t word) {
+    return std::binary_search(held.begin(), held.end(), word);
+  });
+  for (const uint32_t word : words) {
     words_[word].names.push_back({object, it.word_version});
   }
+  if (held.empty()) {
+    held = std::move(words);
+    return;
+  }
   const size_t old_size = held.size();
-  held.insert(held.end(), added.begin(), added.end());
+  held.insert(held.end(), words.begin(), words.end());
   std::inplace_merge(held.begin(), held.begin() + old_size, held.end());
 }
 
@@ -115,6 +119,11 @@ void WordIndex::SetValues(uint32_t thread, std::vector<ThreadValue> values) {
 
   std::stable_sort(values.begin(), values.end(), SortsBefore);
   values.erase(std::unique(values.begin(), values.end(), IsSame), values.end());
+  details.values.reserve(values.size());
+  details.phrases.reserve(
+      std::count_if(values.begin(), values.end(), [](const ThreadValue& value) {
+        return value.match_type == Match::PHRASE;
+      }));
   for (const ThreadValue& value : values) {
     if (value.match_type == Match::PHRASE) {
       AddPhrase(thread, value);
@@ -202,6 +211,7 @@ const std::string& WordIndex::TextOf(uint32_t value) const {
 
 std::vector<uint32_t> WordIndex::GetWords(std::string_view normalized) {
   std::vector<uint32_t> words;
+  words.reserve(4);  // as most names have
   SplitWords(normalized,
              [&](std::string_view word) { words.push_back(GetWord(word)); });
   return words;

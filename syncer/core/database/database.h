@@ -59,9 +59,9 @@ class Payload;
 //   Database database;
 //   if (!database.Open(user_id, folder, api_url, ...)) ...
 //   database.EnableThumbnailParcels();
-//   Payload primed;
-//   if (!database.InitializeObjects(&primed)) ...
-//   database.InitializeIndexes(primed, &changes);
+//   auto* primed = Arena::CreateMessage<Payload>(&arena);  // may be large
+//   if (!database.InitializeObjects(primed)) ...
+//   database.InitializeIndexes(*primed, &changes);
 //
 // After that any thread may call. The objects it hands out live as long as it
 // does.

@@ -12,6 +12,9 @@
 #include "syncer/core/types/type.h"
 
 namespace syncer {
+
+using google::protobuf::Arena;
+
 namespace {
 
 constexpr char kFragmentPrefix[] = "fragment/";
@@ -120,8 +123,9 @@ bool Database::InitializeIndexes(const Payload& primed, Changes* changes) {
 }
 
 bool Database::Initialize() {
-  Payload primed;
-  return InitializeObjects(&primed) && InitializeIndexes(primed, nullptr);
+  Arena arena;
+  auto* primed = Arena::CreateMessage<Payload>(&arena);
+  return InitializeObjects(primed) && InitializeIndexes(*primed, nullptr);
 }
 
 bool Database::ReloadSignalsAndThreads() {

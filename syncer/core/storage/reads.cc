@@ -15,26 +15,18 @@ using leveldb::Slice;
 
 using RecordPtr = std::unique_ptr<AnyRecord>;
 
-// Calls back for every record of the type, which the callback may take.
-void ForEachOfType(const db::DB* db, proto::id::Type id_type,
-                   const std::function<void(const std::string& id,
-                                            RecordPtr* record)>& callback) {
-  if (id_type == proto::id::CELL_SECTION) {
+// Whether records of the type stand together in the store.
+bool CanScan(proto::id::Type type) {
+  if (type == proto::id::CELL_SECTION) {
     LOG(WARN) << "Not implemented for cell sections";
-    return;
   }
-  const Type& type = Type::Get(id_type);
-  if (type.prototype() == nullptr) return;
-  RecordPtr record;
-  for (db::Scan scan(db, ObjectKey(id_type, ""), /*fill_cache=*/false);
-       scan.Valid(); scan.Next()) {
-    if (!record) record = type.New();
-    ParseValue(scan.value(), record.get());
-    // The two types of describe views share their keys' beginning, and a view's
-    // key does not tell its id.
-    const std::string id = type.id(*record);
-    if (ID::Type(id) == id_type) callback(id, &record);
-  }
+  return type != proto::id::CELL_SECTION;
+}
+
+// The two types of describe views share their keys' beginning, and a view's key
+// does not tell its id.
+bool IsOfType(const AnyRecord& record, const Type& type) {
+  return ID::Type(type.id(record)) == type.type();
 }
 
 }  // namespace
@@ -73,7 +65,7 @@ bool Storage::Read(const Slice& id, Message* record, bool follow) const {
 std::string Storage::PresentId(const std::string& id) const {
   if (!ID::IsTempId(id)) return id;
   const Type& type = Type::Get(id);
-  const RecordPtr record = type.New();
+  const auto record = type.New();
   const bool is_stored = record && Read(id, record.get(), /*follow=*/true);
   const std::string present_id = is_stored ? type.id(*record) : "";
   return present_id.empty() ? id : present_id;
@@ -95,18 +87,30 @@ std::unique_ptr<google::protobuf::Message> Storage::ReadStored(
 }
 
 void Storage::ReadType(
-    proto::id::Type type,
+    proto::id::Type id_type,
     const std::function<void(const Slice& id, const Message& record)>& callback)
     const {
-  ForEachOfType(db_, type, [&](const std::string& id, RecordPtr* record) {
-    callback(id, **record);
-  });
+  const Type& type = Type::Get(id_type);
+  if (!CanScan(id_type) || type.prototype() == nullptr) return;
+  const auto record = type.New();
+  for (db::Scan scan(db_, ObjectKey(id_type, ""), /*fill_cache=*/false);
+       scan.Valid(); scan.Next()) {
+    ParseValue(scan.value(), record.get());
+    if (IsOfType(*record, type)) callback(type.id(*record), *record);
+  }
 }
 
-void Storage::LoadType(proto::id::Type type, Payload* payload) const {
-  ForEachOfType(db_, type, [&](const std::string&, RecordPtr* record) {
-    AddPayloadObject(payload, Type::Get(type), std::move(*record));
-  });
+void Storage::LoadType(proto::id::Type id_type, Payload* payload) const {
+  const google::protobuf::FieldDescriptor* field = PayloadField(id_type);
+  if (!CanScan(id_type) || field == nullptr) return;
+  const Type& type = Type::Get(id_type);
+  const auto* reflection = payload->GetReflection();
+  for (db::Scan scan(db_, ObjectKey(id_type, ""), /*fill_cache=*/false);
+       scan.Valid(); scan.Next()) {
+    Message* record = reflection->AddMessage(payload, field);
+    ParseValue(scan.value(), record);
+    if (!IsOfType(*record, type)) reflection->RemoveLast(payload, field);
+  }
 }
 
 void Storage::ForEachObject(

@@ -12,7 +12,7 @@ namespace {
 using google::protobuf::FieldDescriptor;
 using Record = google::protobuf::Message;
 
-struct PayloadField {
+struct TypeField {
   proto::id::Type type;
   int number;
 
@@ -22,7 +22,7 @@ struct PayloadField {
 };
 
 // Records are visited, and so applied, in this order.
-constexpr PayloadField kFields[] = {
+constexpr TypeField kFields[] = {
     {proto::id::THREAD, Payload::kThreadsFieldNumber},
     {proto::id::DOCUMENT, Payload::kDocumentsFieldNumber},
     {proto::id::SECTION, Payload::kSectionsFieldNumber},
@@ -81,7 +81,7 @@ bool ForEachPayloadObject(
     const std::function<bool(const std::string& id, const Type& type,
                              const Record& record)>& callback) {
   const auto* reflection = payload.GetReflection();
-  for (const PayloadField& field : kFields) {
+  for (const TypeField& field : kFields) {
     const FieldDescriptor* descriptor = field.descriptor();
     const int size = reflection->FieldSize(payload, descriptor);
     if (size == 0) continue;
@@ -95,25 +95,16 @@ bool ForEachPayloadObject(
   return true;
 }
 
-Record* AddPayloadObject(Payload* payload, const leveldb::Slice& id) {
-  const proto::id::Type type = ID::Type(id);
-  for (const PayloadField& field : kFields) {
-    if (field.type == type) {
-      return payload->GetReflection()->AddMessage(payload, field.descriptor());
-    }
+const FieldDescriptor* PayloadField(proto::id::Type type) {
+  for (const TypeField& field : kFields) {
+    if (field.type == type) return field.descriptor();
   }
   return nullptr;
 }
 
-void AddPayloadObject(Payload* payload, const Type& type,
-                      std::unique_ptr<Record> record) {
-  for (const PayloadField& field : kFields) {
-    if (field.type == type.type()) {
-      payload->GetReflection()->AddAllocatedMessage(payload, field.descriptor(),
-                                                    record.release());
-      return;
-    }
-  }
+Record* AddPayloadObject(Payload* payload, const leveldb::Slice& id) {
+  const FieldDescriptor* field = PayloadField(ID::Type(id));
+  return field ? payload->GetReflection()->AddMessage(payload, field) : nullptr;
 }
 
 bool ParcelType::IsKnown(int type) { return Parcel_Type_IsValid(type); }

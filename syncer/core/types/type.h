@@ -150,13 +150,12 @@ bool ForEachPayloadObject(
                              const google::protobuf::Message& record)>&
         callback);
 
+// The payload's list of records of the type. Null when payloads carry none.
+const google::protobuf::FieldDescriptor* PayloadField(proto::id::Type type);
+
 // Appends an empty record of the id's type. Null when payloads carry none.
 google::protobuf::Message* AddPayloadObject(Payload* payload,
                                             const leveldb::Slice& id);
-
-// Appends the record itself, unless payloads carry none of its type.
-void AddPayloadObject(Payload* payload, const Type& type,
-                      std::unique_ptr<google::protobuf::Message> record);
 
 // Parcels are what the server delivers beside the records: thumbnails,
 // manifests of elements, descriptions of Tavrel records.
