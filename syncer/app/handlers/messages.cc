@@ -47,9 +47,11 @@ void UpdateAnnotationMessageCount(Edit* edit, const Thread& thread,
   auto* counts = document->mutable_annotation_metadatas()->mutable_metadatas();
   const auto known =
       std::find_if(counts->begin(), counts->end(), [&](const auto& entry) {
-        return entry.annotation_id() == annotation_id;
+        return edit->storage()->PresentId(entry.annotation_id()) ==
+               annotation_id;
       });
   if (known != counts->end()) {
+    known->set_annotation_id(annotation_id);
     known->set_message_count(count + delta);
   } else if (delta == 1) {
     auto* entry = counts->Add();
@@ -65,10 +67,10 @@ void UpdateAnnotationMessageCount(Edit* edit, const Thread& thread,
 // comments or replies there were before it.
 int Annotate(Edit* edit, const SendMessage_Request& request,
              const std::string& user_id, Message* message) {
-  std::string annotation_id = request.annotation_id();
+  const std::string annotation_id =
+      edit->storage()->PresentId(request.annotation_id());
   const bool is_reply = ID::IsMessageId(annotation_id);
   Message* replied = is_reply ? edit->Read<Message>(annotation_id) : nullptr;
-  if (replied) annotation_id = replied->id();
 
   const std::vector<std::string> ids =
       IndexIds(*edit->storage(), AnnotationIndex(annotation_id));

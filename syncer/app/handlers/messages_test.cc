@@ -228,15 +228,23 @@ TEST_F(MessagesTest, AMessageKnowsThatItHasReplies) {
 // we do.
 TEST_F(MessagesTest, WhatIsNewNamesThePresentIds) {
   const std::string thread_id = ID::NewTempId(proto::id::THREAD);
-  Store<Thread>({"id: '" + thread_id + "' dirty: 1"});
+  Store<Thread>(
+      {"id: '" + thread_id + "' document_id: 'dddAB000001' dirty: 1"});
+  Store<Document>({"id: 'dddAB000001'"});
   const std::string message = "thread_id: '" + thread_id + "'";
   const std::string message_id = Send(message);
+  Send(message, message_id);
   std::map<std::string, std::string> ids = Save();
   Send(message, message_id);
-  const Message reply = engine_.Written().messages(0);
+  const Payload written = engine_.Written();
+  const Message& reply = written.messages(0);
   EXPECT_EQ(reply.thread_id(), ids[thread_id]);
   EXPECT_EQ(reply.root_id(), ids[thread_id]);
   EXPECT_EQ(reply.annotation().id(), ids[message_id]);
+  const auto& counts = written.documents(0).annotation_metadatas();
+  EXPECT_EQ(counts.ShortDebugString(), "metadatas { annotation_id: \"" +
+                                           ids[message_id] +
+                                           "\" message_count: 2 }");
   EXPECT_TRUE(engine_.Read<Message>(ids[message_id])->has_replies());
 
   EXPECT_TRUE(Like(message_id));

@@ -13,8 +13,6 @@ namespace {
 
 using leveldb::Slice;
 
-using RecordPtr = std::unique_ptr<AnyRecord>;
-
 // Whether records of the type stand together in the store.
 bool CanScan(proto::id::Type type) {
   if (type == proto::id::CELL_SECTION) {
