@@ -106,8 +106,9 @@ bool ApplicationBridge::WipeDatabase(const std::string& user_id,
 
 std::string ApplicationBridge::GenerateDiagnostic() {
   std::error_code error;
-  std::string path =
-      (std::filesystem::temp_directory_path(error) / "wexa_XXXXXX").string();
+  const auto folder = std::filesystem::temp_directory_path(error);
+  if (error) return "";
+  std::string path = (folder / "wexa_XXXXXX").string();
   const int descriptor = mkstemp(path.data());
   if (descriptor < 0) return "";
   std::FILE* file = fdopen(descriptor, "w");

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <fstream>
 #include <sstream>
 
@@ -280,6 +281,10 @@ TEST(ApplicationBridge, Diagnostic) {
   const std::string path = ApplicationBridge::GenerateDiagnostic();
   EXPECT_NE(ReadFile(path), "");
   fs::remove(path);
+
+  setenv("TMPDIR", "/none", 1);
+  EXPECT_EQ(ApplicationBridge::GenerateDiagnostic(), "");
+  unsetenv("TMPDIR");
 }
 
 }  // namespace
