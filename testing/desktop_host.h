@@ -4,7 +4,6 @@
 #include <modp_b64.h>
 
 #include <algorithm>
-#include <cstdlib>
 #include <filesystem>
 #include <memory>
 #include <optional>
@@ -15,12 +14,14 @@
 
 #include "api.pb.h"
 #include "bridge.pb.h"
+#include "handlers.pb.h"
 #include "syncer.pb.h"
 #include "syncer/core/bytes.h"
 #include "syncer/core/log.h"
 #include "syncer/core/mutex.h"
 #include "testing/record.h"
 #include "testing/sample_server.h"
+#include "testing/temporary_folder.h"
 #include "testing/wait.h"
 #include "wexa/application_bridge.h"
 #include "wexa/device_version.h"
@@ -114,10 +115,6 @@ class DesktopHost {
       }
       return true;
     }();
-    std::string folder =
-        (std::filesystem::temp_directory_path() / "host_XXXXXX").string();
-    CHECK(mkdtemp(folder.data()) != nullptr);
-    folder_ = folder;
 
     bridge.ToJsMessageDelegate = events.NoteMessage("Application.ToJsMessage");
     bridge.SignOutDelegate = events.Note("Application.SignOut");
@@ -136,7 +133,6 @@ class DesktopHost {
   ~DesktopHost() {
     bridge.Destroy();  // ends what waits for the server
     window.reset();
-    std::filesystem::remove_all(folder_);
   }
 
   DesktopHost(const DesktopHost&) = delete;
@@ -145,7 +141,7 @@ class DesktopHost {
   ApplicationBridge::InitStatus Initialize(
       const std::string& user_id = kUserId,
       const std::optional<std::string>& host_data = std::nullopt) {
-    return bridge.Initialize(folder_.string(), user_id, "token", "agent",
+    return bridge.Initialize(folder_.path(), user_id, "token", "agent",
                              "Debian 12", 78, host_data, server.url(),
                              "https://web.example", server.url() + "/cdn",
                              "elements.example");
@@ -212,15 +208,28 @@ class DesktopHost {
     window->handleMessageBinaryWithCode(ToBytes(message), message.op());
   }
 
-  // The same for a call, whose response it waits for. Null when it failed.
-  template <typename Response, typename Request>
-  std::optional<Response> Call(proto::handlers::Handler handler,
-                               const Request& request) {
+  template <typename Request>
+  void SendCall(proto::handlers::Handler handler, const Request& request) {
     FromJs message;
     message.set_op(FromJs::CALL_HANDLER);
     message.mutable_call_handler()->set_handler(handler);
     message.mutable_call_handler()->set_request_binary(ToBytes(request));
     Send(message);
+  }
+
+  // Has the server asked for an object.
+  void SendLoadObject(const std::string& id) {
+    proto::handlers::LoadObject_Request request;
+    request.set_id(id);
+    request.set_stage(proto::handlers::LoadObject::COMPLETE);
+    SendCall(proto::handlers::LOAD_OBJECT, request);
+  }
+
+  // Waits for the response of a call. Null when it failed.
+  template <typename Response, typename Request>
+  std::optional<Response> Call(proto::handlers::Handler handler,
+                               const Request& request) {
+    SendCall(handler, request);
     const FromJsResponse answer = WaitForAnswer();
     if (!answer.has_call_handler()) return std::nullopt;
     Response response;
@@ -245,7 +254,7 @@ class DesktopHost {
     return message;
   }
 
-  const std::filesystem::path& folder() const { return folder_; }
+  std::filesystem::path folder() const { return folder_.path(); }
 
   HostEvents events;
   SampleServer server;
@@ -253,7 +262,7 @@ class DesktopHost {
   std::unique_ptr<NativeBridge> window;
 
  private:
-  std::filesystem::path folder_;
+  TemporaryFolder folder_;
 };
 
 }  // namespace syncer

@@ -1,10 +1,6 @@
 #ifndef TESTING_ENGINE_H_
 #define TESTING_ENGINE_H_
 
-#include <unistd.h>
-
-#include <cstdlib>
-#include <filesystem>
 #include <map>
 #include <memory>
 #include <optional>
@@ -15,14 +11,15 @@
 #include "handlers.pb.h"
 #include "syncer.pb.h"
 #include "syncer/app/application.h"
-#include "syncer/app/delegate.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/app/metrics.h"
 #include "syncer/core/changes.h"
 #include "syncer/core/database/database.h"
 #include "syncer/core/log.h"
 #include "testing/record.h"
+#include "testing/recording_delegate.h"
 #include "testing/scripted_api.h"
+#include "testing/temporary_folder.h"
 
 namespace syncer {
 
@@ -39,18 +36,8 @@ class Engine {
  public:
   static constexpr char kUserId[] = "uuuAE000001";
 
-  Engine() {
-    std::string folder =
-        (std::filesystem::temp_directory_path() / "engine_XXXXXX").string();
-    CHECK(mkdtemp(folder.data()) != nullptr);
-    folder_ = folder;
-    Open();
-  }
-
-  ~Engine() {
-    Close();
-    std::filesystem::remove_all(folder_);
-  }
+  Engine() { Open(); }
+  ~Engine() { Close(); }
 
   Engine(const Engine&) = delete;
   Engine& operator=(const Engine&) = delete;
@@ -63,13 +50,12 @@ class Engine {
 
   void Open() {
     database = std::make_unique<Database>();
-    CHECK(database->Open(kUserId, folder_.string(), "https://api.example",
-                         false, true, true, nullptr, nullptr));
+    CHECK(database->Open(kUserId, folder_.path(), "https://api.example", false,
+                         true, true, nullptr, nullptr));
     database->EnableThumbnailParcels();
     CHECK(database->Initialize());
-    application =
-        std::make_unique<Application>(&api, database.get(), &delegate,
-                                      (folder_ / "resources").string(), false);
+    application = std::make_unique<Application>(
+        &api, database.get(), &delegate, folder_.path() + "/resources", false);
   }
 
   // Stores a record as the server's: without edits, with a sequence.
@@ -125,20 +111,14 @@ class Engine {
     return metrics;
   }
 
-  struct NoDelegate : Delegate {
-    void ApplyChanges(const Changes&) override {}
-    void ClientShouldSignOut(proto::api::SignOutReason_Code,
-                             const std::string&) override {}
-  };
-
   ScriptedApi api;
-  NoDelegate delegate;
+  RecordingDelegate delegate;
   std::unique_ptr<Database> database;
   std::unique_ptr<Application> application;
   Changes changes{Changes::EDITOR};
 
  private:
-  std::filesystem::path folder_;
+  TemporaryFolder folder_;
 };
 
 }  // namespace syncer

@@ -3,8 +3,6 @@
 
 #include <leveldb/env.h>
 
-#include <cstdlib>
-#include <filesystem>
 #include <map>
 #include <memory>
 #include <string>
@@ -24,6 +22,7 @@
 #include "syncer/core/presence.h"
 #include "syncer/core/storage/storage.h"
 #include "syncer/core/types/type.h"
+#include "testing/temporary_folder.h"
 
 namespace syncer {
 
@@ -65,17 +64,10 @@ class LocalData {
   explicit LocalData(leveldb::Env* env = leveldb::Env::Default(),
                      uint64_t snapshot_storage_limit = 100 << 20)
       : env_(env), snapshot_storage_limit_(snapshot_storage_limit) {
-    std::string folder =
-        (std::filesystem::temp_directory_path() / "local_data_XXXXXX").string();
-    CHECK(mkdtemp(folder.data()) != nullptr);
-    folder_ = folder;
     Open();
   }
 
-  ~LocalData() {
-    Close();
-    std::filesystem::remove_all(folder_);
-  }
+  ~LocalData() { Close(); }
 
   LocalData(const LocalData&) = delete;
   LocalData& operator=(const LocalData&) = delete;
@@ -128,7 +120,7 @@ class LocalData {
   }
 
   void set_env(leveldb::Env* env) { env_ = env; }
-  std::string path() const { return (folder_ / "store").string(); }
+  std::string path() const { return folder_.path() + "/store"; }
 
   // The keys that begin so, in their order.
   std::vector<std::string> Keys(const std::string& prefix = "") const {
@@ -166,7 +158,7 @@ class LocalData {
   db::Options options_;  // the open store reads it
   leveldb::Env* env_;
   const uint64_t snapshot_storage_limit_;
-  std::filesystem::path folder_;
+  TemporaryFolder folder_;
 };
 
 }  // namespace syncer

@@ -1,12 +1,13 @@
 #include "desktop/win/application/diagnostic.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <string>
+
+#include "testing/temporary_folder.h"
 
 namespace {
 
@@ -14,17 +15,8 @@ namespace fs = std::filesystem;
 
 class DiagnosticTest : public testing::Test {
  protected:
-  DiagnosticTest() {
-    std::string folder = (fs::temp_directory_path() / "diag_XXXXXX").string();
-    EXPECT_NE(mkdtemp(folder.data()), nullptr);
-    folder_ = folder;
-    setenv("XDG_DATA_HOME", folder.c_str(), 1);
-  }
-
-  ~DiagnosticTest() override {
-    unsetenv("XDG_DATA_HOME");
-    fs::remove_all(folder_);
-  }
+  DiagnosticTest() { setenv("XDG_DATA_HOME", folder_.c_str(), 1); }
+  ~DiagnosticTest() override { unsetenv("XDG_DATA_HOME"); }
 
   void Write(const std::string& path, const std::string& text) {
     fs::create_directories((folder_ / path).parent_path());
@@ -51,7 +43,8 @@ class DiagnosticTest : public testing::Test {
     return report;
   }
 
-  fs::path folder_;
+  const syncer::TemporaryFolder temporary_folder_;
+  const fs::path folder_ = temporary_folder_.path();
 };
 
 TEST_F(DiagnosticTest, CopiesTheLogsOfAllVersions) {

@@ -13,15 +13,6 @@ using proto::bridge::ToJs;
 
 class EditorWindowTest : public testing::Test {
  protected:
-  template <typename Request>
-  void Call(proto::handlers::Handler handler, const Request& request) {
-    FromJs message;
-    message.set_op(FromJs::CALL_HANDLER);
-    message.mutable_call_handler()->set_handler(handler);
-    message.mutable_call_handler()->set_request_binary(ToBytes(request));
-    host_.Send(message);
-  }
-
   // Sends states of a section that follow each other: "state 0" and so on.
   void Type(int count) {
     proto::handlers::UpdateFromEditor_Request request;
@@ -31,7 +22,7 @@ class EditorWindowTest : public testing::Test {
     section->set_id("sssAC000001");
     for (int i = 0; i < count; ++i) {
       section->set_alt_rtml("state " + std::to_string(i));
-      Call(proto::handlers::UPDATE_FROM_EDITOR, request);
+      host_.SendCall(proto::handlers::UPDATE_FROM_EDITOR, request);
     }
   }
 
@@ -75,10 +66,7 @@ TEST_F(EditorWindowTest, EditsAndSearchesDoNotWaitForTheServer) {
   host_.server.Answer("load-object", {.delay_msec = -1});
   host_.StartUpdating();
   for (int i = 10; i < 80; ++i) {
-    proto::handlers::LoadObject_Request request;
-    request.set_id("tttAA0000" + std::to_string(i));
-    request.set_stage(proto::handlers::LoadObject::COMPLETE);
-    Call(proto::handlers::LOAD_OBJECT, request);
+    host_.SendLoadObject("tttAA0000" + std::to_string(i));
   }
   ASSERT_TRUE(host_.server.WaitForRequests("load-object", 40));
   Type(1);

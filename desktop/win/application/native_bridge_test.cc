@@ -420,40 +420,24 @@ TEST(NativeBridge, Imports) {
   }
 }
 
-// Calls that wait for the server.
-class WaitingCallsTest : public testing::Test {
- protected:
-  void LoadObject(const std::string& id) {
-    proto::handlers::LoadObject_Request request;
-    request.set_id(id);
-    request.set_stage(proto::handlers::LoadObject::COMPLETE);
-    FromJs message;
-    message.set_op(FromJs::CALL_HANDLER);
-    message.mutable_call_handler()->set_handler(proto::handlers::LOAD_OBJECT);
-    message.mutable_call_handler()->set_request_binary(ToBytes(request));
-    host_.Send(message);
-  }
-
-  DesktopHost host_;
-};
-
-TEST_F(WaitingCallsTest, ShutDownWaitsForTheirAnswers) {
+TEST(WaitingCalls, ShutDownWaitsForTheirAnswers) {
+  DesktopHost host;
   std::latch shutting_down(1);
-  host_.server.Handle("load-object", [&](const SampleServer::Request& request) {
+  host.server.Handle("load-object", [&](const SampleServer::Request& request) {
     shutting_down.wait();
-    return host_.server.DefaultReply(request);
+    return host.server.DefaultReply(request);
   });
-  host_.StartUpdating();
-  LoadObject("tttAA000001");
-  ASSERT_TRUE(host_.server.WaitForRequests("load-object", 1));
+  host.StartUpdating();
+  host.SendLoadObject("tttAA000001");
+  ASSERT_TRUE(host.server.WaitForRequests("load-object", 1));
 
   const LogLines log;
   Events before_return;
   std::thread closer([&] {
-    host_.window->ShutDown();
-    before_return = host_.events.Take();
+    host.window->ShutDown();
+    before_return = host.events.Take();
   });
-  while (log.warnings().empty()) host_.Send(Bare(FromJs::PASTE));
+  while (log.warnings().empty()) host.Send(Bare(FromJs::PASTE));
   EXPECT_EQ(log.warnings()[0],
             "NativeBridge has shut down. Cancelling "
             "handleMessageBinaryWithCode call.");
@@ -464,37 +448,41 @@ TEST_F(WaitingCallsTest, ShutDownWaitsForTheirAnswers) {
                             return event.starts_with("ToJsMessage(");
                           }),
             1);
-  host_.Send(Bare(FromJs::PASTE));
-  EXPECT_EQ(host_.events.Take(), Events());
+  host.Send(Bare(FromJs::PASTE));
+  EXPECT_EQ(host.events.Take(), Events());
 }
 
-TEST_F(WaitingCallsTest, HoldUpNoDataLoad) {
-  host_.server.Answer("load-object", {.delay_msec = -1});
-  host_.StartUpdating();
-  for (int i = 10; i < 50; ++i) LoadObject("tttAA0000" + std::to_string(i));
-  ASSERT_TRUE(host_.server.WaitForRequests("load-object", 40));
-  host_.Send(Bare(FromJs::LOAD_DATA));
-  EXPECT_TRUE(host_.WaitForAnswer().has_load_data());
+TEST(WaitingCalls, HoldUpNoDataLoad) {
+  DesktopHost host;
+  host.server.Answer("load-object", {.delay_msec = -1});
+  host.StartUpdating();
+  for (int i = 10; i < 50; ++i) {
+    host.SendLoadObject("tttAA0000" + std::to_string(i));
+  }
+  ASSERT_TRUE(host.server.WaitForRequests("load-object", 40));
+  host.Send(Bare(FromJs::LOAD_DATA));
+  EXPECT_TRUE(host.WaitForAnswer().has_load_data());
 
-  host_.bridge.StopUpdating(false, false);  // cuts the calls short
+  host.bridge.StopUpdating(false, false);  // cuts the calls short
   for (int i = 0; i < 40; ++i) {
-    EXPECT_NE(host_.events.WaitFor("ToJsMessage("), "") << i;
+    EXPECT_NE(host.events.WaitFor("ToJsMessage("), "") << i;
   }
 }
 
-TEST_F(WaitingCallsTest, EndWithTheWorkspace) {
-  host_.server.Answer("load-object", {.delay_msec = -1});
-  host_.StartUpdating();
-  LoadObject("tttAA000001");
-  ASSERT_TRUE(host_.server.WaitForRequests("load-object", 1));
-  host_.bridge.Destroy();
-  EXPECT_NE(host_.events.WaitFor("ToJsMessage("), "");
+TEST(WaitingCalls, EndWithTheWorkspace) {
+  DesktopHost host;
+  host.server.Answer("load-object", {.delay_msec = -1});
+  host.StartUpdating();
+  host.SendLoadObject("tttAA000001");
+  ASSERT_TRUE(host.server.WaitForRequests("load-object", 1));
+  host.bridge.Destroy();
+  EXPECT_NE(host.events.WaitFor("ToJsMessage("), "");
 
   // The window is still there, and an upload may end now.
-  host_.window->ImportedFile(7, "", false);
-  host_.Send(Bare(FromJs::LOAD_DATA));
-  EXPECT_EQ(host_.window->InitOptions(std::nullopt, std::nullopt, false, false,
-                                      false, std::nullopt),
+  host.window->ImportedFile(7, "", false);
+  host.Send(Bare(FromJs::LOAD_DATA));
+  EXPECT_EQ(host.window->InitOptions(std::nullopt, std::nullopt, false, false,
+                                     false, std::nullopt),
             "");
 }
 

@@ -3,24 +3,18 @@
 #include "api.pb.h"
 #include "desktop/win/application/windowsapi.h"
 #include "syncer.pb.h"
-#include "syncer/app/delegate.h"
 #include "syncer/core/changes.h"
 #include "syncer/core/database/test_database.h"
+#include "testing/recording_delegate.h"
 #include "testing/sample_server.h"
 
 namespace syncer {
 namespace {
 
-struct NoDelegate : Delegate {
-  void ApplyChanges(const Changes&) override {}
-  void ClientShouldSignOut(proto::api::SignOutReason_Code,
-                           const std::string&) override {}
-};
-
 // An edit on its way from the database to the server and back.
 TEST(Saving, TakesAnEditToTheServerAndItsAnswerBack) {
   SampleServer server;
-  NoDelegate delegate;
+  RecordingDelegate delegate;
   WindowsAPI api(&delegate, server.url(), "token", "", "agent", "user");
   TestDatabase database;
   ASSERT_TRUE(database.Apply(

@@ -15,6 +15,7 @@
 #include "testing/full_disk.h"
 #include "testing/log_lines.h"
 #include "testing/sample_server.h"
+#include "testing/temporary_folder.h"
 
 namespace syncer {
 namespace {
@@ -169,9 +170,8 @@ TEST_F(WindowsAPITest, BulkPayloads) {
 }
 
 TEST_F(WindowsAPITest, ContentFiles) {
-  const fs::path folder =
-      fs::path(testing::TempDir()) / ("content" + std::to_string(getpid()));
-  fs::create_directory(folder);
+  const TemporaryFolder temporary_folder;
+  const fs::path folder = temporary_folder.path();
   const std::string path = folder / "file";
   const auto content = [&path] {
     std::stringstream text;
@@ -206,7 +206,6 @@ TEST_F(WindowsAPITest, ContentFiles) {
              "Couldn't rename '" + path + ".tmp' to '" + path + "'."}));
   EXPECT_EQ(server_.Requests("/cdn/hash").back().headers.count("authorization"),
             0u);
-  fs::remove_all(folder);
 }
 
 // The descriptors and threads of this process.

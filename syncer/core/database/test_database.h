@@ -1,8 +1,6 @@
 #ifndef SYNCER_CORE_DATABASE_TEST_DATABASE_H_
 #define SYNCER_CORE_DATABASE_TEST_DATABASE_H_
 
-#include <cstdlib>
-#include <filesystem>
 #include <map>
 #include <memory>
 #include <string>
@@ -14,27 +12,9 @@
 #include "syncer/core/db.h"
 #include "syncer/core/log.h"
 #include "testing/record.h"
+#include "testing/temporary_folder.h"
 
 namespace syncer {
-
-// A folder that goes with the object.
-class TemporaryFolder {
- public:
-  TemporaryFolder()
-      : path_((std::filesystem::temp_directory_path() / "database_XXXXXX")
-                  .string()) {
-    CHECK(mkdtemp(path_.data()) != nullptr);
-  }
-  ~TemporaryFolder() { std::filesystem::remove_all(path_); }
-
-  TemporaryFolder(const TemporaryFolder&) = delete;
-  TemporaryFolder& operator=(const TemporaryFolder&) = delete;
-
-  const std::string& path() const { return path_; }
-
- private:
-  std::string path_;
-};
 
 // The database of a signed-in user in a temporary folder.
 //
