@@ -7,7 +7,6 @@
 #include <functional>
 #include <memory>
 #include <string>
-#include <utility>
 
 namespace syncer {
 
@@ -107,7 +106,7 @@ class FaultyEnv : public leveldb::EnvWrapper {
     return status;
   }
 
-  int writes_left_ = 1 << 30;
+  std::atomic<int> writes_left_ = 1 << 30;
 };
 
 }  // namespace syncer
