@@ -3,7 +3,8 @@
 #include <google/protobuf/stubs/strutil.h>
 #include <modp_b64.h>
 
-#include <algorithm>
+#include <cctype>
+#include <optional>
 #include <sstream>
 #include <thread>
 #include <utility>

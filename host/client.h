@@ -2,7 +2,6 @@
 #define HOST_CLIENT_H_
 
 #include <atomic>
-#include <cstdint>
 #include <functional>
 #include <map>
 #include <memory>

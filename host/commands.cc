@@ -64,13 +64,12 @@ std::string Commands::Run(const std::string& name, std::istream& arguments) {
   if (name == "send" && arguments >> word >> id) {
     return client_->Send(word, id, Rest(arguments));
   }
-  if (name == "wait" && arguments >> word >> seconds) {
-    return Wait(word, seconds, Rest(arguments));
-  }
   if (name == "ws") return TakeFromWebsocket(Rest(arguments));
 
   Events* const events = events_;
-  if (name == "raw" && arguments >> id) {
+  if (name == "wait" && arguments >> word >> seconds) {
+    Wait(word, seconds, Rest(arguments));
+  } else if (name == "raw" && arguments >> id) {
     client_->SendRaw(modp::b64_decode(Rest(arguments)), id);
   } else if (name == "ws-down") {
     client_->RunAside(
@@ -94,8 +93,8 @@ std::string Commands::Run(const std::string& name, std::istream& arguments) {
   return "";
 }
 
-std::string Commands::Wait(const std::string& event, double seconds,
-                           const std::string& part) {
+void Commands::Wait(const std::string& event, double seconds,
+                    const std::string& part) {
   const bool is_answer =
       event.find_first_not_of("0123456789") == std::string::npos;
   const std::string name = is_answer ? "answer " + event : event;
@@ -104,7 +103,6 @@ std::string Commands::Wait(const std::string& event, double seconds,
     missing_ += "\n  " + missing;
     events_->Print("missing " + missing);
   }
-  return "";
 }
 
 std::string Commands::TakeFromWebsocket(std::string response) {

@@ -25,11 +25,11 @@ class Commands {
   const std::string& missing() const { return missing_; }
 
  private:
-  // Each answers what is wrong with the command, if anything.
+  // These answer what is wrong with the command, if anything.
   std::string Run(const std::string& name, std::istream& arguments);
-  std::string Wait(const std::string& event, double seconds,
-                   const std::string& part);
   std::string TakeFromWebsocket(std::string response);
+
+  void Wait(const std::string& event, double seconds, const std::string& part);
 
   Client* const client_;
   Messages* const messages_;
