@@ -4,8 +4,8 @@
 //   sample_server FOLDER
 //
 // A file NAME.txt in the folder is the answer of the endpoint NAME, in text
-// form. It is read anew for each request. Endpoints without a file answer as
-// the sample server does.
+// form. It is read anew for each request. Endpoints without a file, and always
+// "save-payloads", answer as the sample server does.
 
 #include <google/protobuf/io/zero_copy_stream_impl.h>
 #include <google/protobuf/text_format.h>

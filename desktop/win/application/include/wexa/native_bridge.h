@@ -8,9 +8,9 @@
 //   window->ShutDown();
 //
 // The host sets the delegates that it serves before the first message and
-// leaves them alone from then on. A delegate is called on the thread that
-// brought the editor's message, or on a thread of the engine where the message
-// is a call or a data load. It must not wait for the main thread.
+// leaves them alone from then on. A delegate is called on the thread that calls
+// this object, or on a thread of the engine where the editor's message is a
+// call or a data load. It must not wait for the main thread.
 //
 // Any thread may call. After ShutDown every call is refused with a warning in
 // the log.
