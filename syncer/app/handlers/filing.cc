@@ -180,19 +180,4 @@ bool Handlers::DeleteFolderObject(const DeleteFolderObject_Request& request,
   return edit.Commit();
 }
 
-bool Handlers::PurgeWorkgroup(const PurgeWorkgroup_Request& request,
-                              PurgeWorkgroup_Response*, Changes* changes) {
-  Edit edit(database_->storage(), changes);
-  Workgroup* workgroup = edit.Read<Workgroup>(request.workgroup_id());
-  if (!workgroup) return false;
-  Delete(&edit, workgroup);
-  if (!edit.Commit()) return false;
-  Folder* folder = edit.Read<Folder>(workgroup->folder_id());
-  if (!folder) return false;
-  folder->clear_workgroup_id();
-  folder->set_is_root_shared_folder(true);
-  edit.Changed(folder);
-  return edit.Commit();
-}
-
 }  // namespace syncer

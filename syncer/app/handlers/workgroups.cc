@@ -152,4 +152,20 @@ bool Handlers::UpdateWorkgroup(const UpdateWorkgroup_Request& request,
   return edit.Commit();
 }
 
+bool Handlers::PurgeWorkgroup(const PurgeWorkgroup_Request& request,
+                              PurgeWorkgroup_Response*, Changes* changes) {
+  Edit edit(database_->storage(), changes);
+  Workgroup* workgroup = edit.Read<Workgroup>(request.workgroup_id());
+  if (!workgroup) return false;
+  workgroup->set_deleted(true);
+  edit.Changed(workgroup, {Workgroup::kDeletedFieldNumber});
+  if (!edit.Commit()) return false;
+  Folder* folder = edit.Read<Folder>(workgroup->folder_id());
+  if (!folder) return false;
+  folder->clear_workgroup_id();
+  folder->set_is_root_shared_folder(true);
+  edit.Changed(folder);
+  return edit.Commit();
+}
+
 }  // namespace syncer
