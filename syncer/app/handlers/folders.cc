@@ -6,6 +6,7 @@
 #include "handlers.pb.h"
 #include "syncer.pb.h"
 #include "syncer/app/handlers/building_blocks.h"
+#include "syncer/app/handlers/folder_tree.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/app/metrics.h"
 #include "syncer/core/clock.h"
@@ -58,10 +59,7 @@ bool Handlers::CreateChildFolder(const CreateChildFolder_Request& request,
   folder->set_parent_id(parent->id());
   if (request.has_color()) folder->set_color(request.color());
 
-  FolderObject* entry =
-      CreateFolderObject(&edit, parent->id(), folder->id(), ThreadAccess::OWN);
-  entry->set_position(
-      GenerateFolderPosition(&edit, parent->id(), request.add_to_end()));
+  FileObject(&edit, parent->id(), folder->id(), request.add_to_end());
   response->set_folder_id(folder->id());
   RecordCreation(metrics_, *folder);
   return edit.Commit();
