@@ -241,8 +241,8 @@ bool Handlers::UpdateTasks(const UpdateTasks_Request& request,
     User::TaskChange* change =
         found != known.end() ? found->second : task_changes->Add();
     change->set_task_id(wanted.task_id());
-    if (wanted.has_pinned()) change->set_pinned(wanted.pinned());
-    if (wanted.has_hidden()) change->set_hidden(wanted.hidden());
+    SET_IF(change, wanted, pinned);
+    SET_IF(change, wanted, hidden);
   }
   edit.Changed(user, {User::kTaskChangesFieldNumber});
   return edit.Commit();
