@@ -25,11 +25,11 @@ bool Handlers::GetMessagingPresence(const GetMessagingPresence_Request& request,
   const Lock lock(&presence_mutex_);
   const int64_t now = timestamp();
   std::erase_if(recent_sends_, [now](const auto& send) {
-    return send.second.second + kRecentUsec < now;
+    return send.second.sent_usec + kRecentUsec < now;
   });
   std::map<std::string, int64_t> threads;
-  for (const auto& [thread_id, usec] : recent_sends_) {
-    threads[thread_id] = usec.first;
+  for (const auto& [thread_id, send] : recent_sends_) {
+    threads[thread_id] = send.latest_message_usec;
   }
 
   const std::string& thread_id = request.thread_id();
