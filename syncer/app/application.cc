@@ -95,13 +95,12 @@ void Application::StartUpdating(bool update_inbox) {
   if (update_inbox) UpdateInbox(false);
 
   bulk_download_loop_->AllowChecksums(true);
-  checksum_loop_->Start();
   metrics_loop_->Start();
   parcels_loop_->Start();
   pending_parcels_loop_->Start();
   bulk_download_loop_->Start();
 
-  // It wakes the checksum loop when there is nothing to download.
+  // It starts the checksum loop once there is nothing to download.
   bulk_download_loop_->ScheduleAgain(0);
   parcels_loop_->WakeNow();
   pending_parcels_loop_->WakeNow();
