@@ -52,7 +52,7 @@ bool Handlers::LoadData(const proto::handlers::LoadData_Request& request,
   }
   for (const std::string& id : load.object_ids()) loader.LoadObject(id, true);
   for (const std::string& name : load.index_ids()) {
-    loader.LoadIndex(name, false);
+    loader.LoadIndex(name);
   }
   for (const std::string& id : load.fragment_collection_ids()) {
     loader.LoadFragmentCollection(id);
