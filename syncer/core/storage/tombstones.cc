@@ -58,9 +58,8 @@ void Storage::Tombstone(const GroupTombstone& tombstone, Changes* changes) {
           !checksum_->Tombstone(write.batch(), type, *record)) {
         continue;
       }
-      ids.push_back(type.id(*record));
       write.RemoveObject(type, record.get());
-      write.Commit();
+      if (write.Commit()) ids.push_back(type.id(*record));
     }
   }
   if (ids.empty()) return;
@@ -87,12 +86,10 @@ void Storage::TombstoneCellSections(const GroupTombstone& tombstone,
     batch.Delete(scan.key());
     batch.Delete(DirtyChunkKey(tombstone.root_id(), scan.rest()));
   }
-  Commit(&batch, changes);
+  if (row_ids.empty() || !Commit(&batch, changes)) return;
   changes->AddTombstonedIds(row_ids);
-  if (!row_ids.empty()) {
-    LOG(DATA) << "TOMBSTONE " << row_ids.size() << " ROWS  ("
-              << tombstone.root_id() << ")";
-  }
+  LOG(DATA) << "TOMBSTONE " << row_ids.size() << " ROWS  ("
+            << tombstone.root_id() << ")";
 }
 
 // Each record is written by itself: a failure leaves the others to go on with.
@@ -102,6 +99,7 @@ bool Storage::RewriteObjectsOfType(
   const Type& type = Type::Get(id_type);
   const auto record = type.New();
   if (!record || !HasObjectKey(id_type)) return true;
+  const int failed_reads = db::FailedReads();
   bool complete = true;
   Changes changes(Changes::EDITOR);  // nobody is told
   WriteState write(this, &changes);
@@ -118,7 +116,7 @@ bool Storage::RewriteObjectsOfType(
     write.WriteObject(type, *record, Source::UNKNOWN);
     complete &= write.Commit();
   }
-  return complete;
+  return complete && db::FailedReads() == failed_reads;
 }
 
 }  // namespace syncer
