@@ -126,8 +126,10 @@ class TroubledServer {
       const std::string path = "/bulk/" + std::to_string(i);
       response.add_resources()->set_url(http_.url() + path);
       http_.Handle(path, [this, path, bytes = ToBytes(further)](auto&) {
-        // The client gives up what fails twice in a row.
-        const bool first = http_.Requests(path).size() % 2 == 1;
+        // Only once: the client gives up what fails twice in a row, and a
+        // request that a stop cancelled may come after the next one.
+        Lock lock(&mutex_);
+        const bool first = cut_paths_.insert(path).second;
         return Reply{.body = bytes, .cut_short = first && !recovered_};
       });
     }
@@ -139,6 +141,7 @@ class TroubledServer {
   Mutex mutex_;  // guards what follows
   std::mt19937 random_;
   int message_count_ = 0;
+  std::set<std::string> cut_paths_;  // whose payload was cut short
   // The number of the request that brought it, and the text, by id.
   std::map<std::string, std::pair<int64_t, std::string>> saved_;
   SampleServer http_;
