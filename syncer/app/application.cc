@@ -1,7 +1,10 @@
 #include "syncer/app/application.h"
 
+#include <vector>
+
 #include "api.pb.h"
 #include "syncer/app/api.h"
+#include "syncer/app/delegate.h"
 #include "syncer/app/element_resource_store.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/app/loops/backlog_loop.h"
@@ -14,10 +17,39 @@
 #include "syncer/app/metrics.h"
 #include "syncer/app/partial_handler.h"
 #include "syncer/app/updater.h"
+#include "syncer/core/changes.h"
 #include "syncer/core/database/database.h"
 #include "syncer/core/id.h"
+#include "syncer/core/log.h"
 
 namespace syncer {
+namespace {
+
+bool IsServerId(const std::string& id) {
+  return id.size() == 11 && !ID::IsTempId(id);
+}
+
+// The thread or folder that came whole with this object. Empty when it is not
+// known.
+std::string LoadedRoot(const std::string& object_id, Database* database) {
+  if (!IsServerId(object_id)) return "";
+  switch (ID::Type(object_id)) {
+    case proto::id::THREAD:
+    case proto::id::FOLDER:
+      return object_id;
+    case proto::id::DOCUMENT: {
+      const auto document = database->LoadObject<Document>(object_id);
+      if (document && IsServerId(document->thread_id())) {
+        return document->thread_id();
+      }
+      return "";
+    }
+    default:
+      return "";
+  }
+}
+
+}  // namespace
 
 Application::Application(API* api, Database* database, Delegate* delegate,
                          const std::string& resource_directory,
@@ -63,13 +95,12 @@ void Application::StartUpdating(bool update_inbox) {
   if (update_inbox) UpdateInbox(false);
 
   bulk_download_loop_->AllowChecksums(true);
-  checksum_loop_->Start();
   metrics_loop_->Start();
   parcels_loop_->Start();
   pending_parcels_loop_->Start();
   bulk_download_loop_->Start();
 
-  // It wakes the checksum loop when there is nothing to download.
+  // It starts the checksum loop once there is nothing to download.
   bulk_download_loop_->ScheduleAgain(0);
   parcels_loop_->WakeNow();
   pending_parcels_loop_->WakeNow();
@@ -150,6 +181,48 @@ bool Application::UpdateInbox(bool user_initiated) {
   return UpdateFromNetwork(response,
                            first ? Source::ZERO_PARTIAL : Source::PARTIAL) &&
          !response.has_error();
+}
+
+bool Application::UpdateFromNetwork(const proto::api::SyncerResponse& response,
+                                    Source_Type source) {
+  Changes changes(Changes::SERVER);
+  changes.set_cache_policy(Changes::ALL_BUT_SECTIONS);
+  return UpdateFromNetwork(response, source, "", &changes);
+}
+
+bool Application::UpdateFromNetwork(const proto::api::SyncerResponse& response,
+                                    Source_Type source,
+                                    const std::string& object_id,
+                                    Changes* changes) {
+  const bool applied =
+      database_->ApplySyncerResponse(response, changes, source);
+  if (applied) {
+    const std::string root_id = LoadedRoot(object_id, database_);
+    if (!root_id.empty()) database_->checksum()->MarkRootIdSafeToOpen(root_id);
+  }
+  changes->Log(source);
+  delegate_->ApplyChanges(*changes);
+  if (!applied) return false;
+
+  if (!response.resources().empty()) {
+    LOG(INFO) << "BULK Server sent " << response.resources_size()
+              << " bulk payloads to download";
+  }
+  std::vector<std::string> urls;
+  for (const proto::api::SyncerResource& resource : response.resources()) {
+    if (resource.type() == proto::api::SyncerResource::PAYLOADS) {
+      urls.push_back(resource.url());
+    }
+  }
+  bulk_download_loop_->Enqueue(urls);
+
+  const auto& notifications = response.payloads().notifications();
+  if (source == notification_source_ && !notifications.empty()) {
+    delegate_->ShowNotifications(notifications);
+    LOG(DATA) << Source::Type_Name(source) << ": " << notifications.size()
+              << " NOTIFICATION";
+  }
+  return true;
 }
 
 bool Application::GetResourceFilePath(const std::string& element_config_id,

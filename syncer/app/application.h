@@ -83,7 +83,7 @@ class Application : public NetworkDelegate {
     notification_source_ = source;
   }
 
-  // Has edits sent now.
+  // Has edits sent now, or after the back-off that follows failures.
   void SavePayloads() { ScheduleSavePayloads(0); }
 
   // The local file of an element's resource; appended to `path`.

@@ -6,7 +6,6 @@
 #include <thread>
 #include <utility>
 
-#include "syncer/app/metrics.h"
 #include "syncer/core/clock.h"
 #include "syncer/core/database/test_database.h"
 #include "testing/full_disk.h"
@@ -285,6 +284,28 @@ TEST_F(ApplicationTest, KeepsDownloadsThatAStopCutsShort) {
   EXPECT_EQ(Requests("ChecksumFilter").size(), 1u);
 
   application_->StartUpdating(false);
+  EXPECT_TRUE(WaitForRequests("ChecksumFilter", 2));
+}
+
+// Long after the last checksums the user comes back while a large payload is
+// still on its way.
+TEST_F(ApplicationTest, ChecksumsWaitForDownloadsThatAStartFinds) {
+  std::atomic<bool> downloaded = false;
+  api_.on().DownloadBulkPayload = [&](const std::string&, Payload*) {
+    while (!downloaded) std::this_thread::yield();
+    return true;
+  };
+  Create();
+  application_->StartUpdating(false);
+  EXPECT_TRUE(host_.WaitForChanges(1));  // of the checksums
+  Settle();
+  Apply("resources { url: 'u' }", Source::LISTEN);
+  EXPECT_TRUE(WaitForRequests("DownloadBulkPayload", 1));
+  clock_.Advance(900);
+  application_->StartUpdating(false);
+  Settle();
+  EXPECT_EQ(Requests("ChecksumFilter").size(), 1u);
+  downloaded = true;
   EXPECT_TRUE(WaitForRequests("ChecksumFilter", 2));
 }
 

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <latch>
-#include <thread>
 
 #include "api.pb.h"
 #include "syncer/app/application.h"

@@ -49,12 +49,12 @@ bool SharedLoads::Await(const std::string& key, int stage,
 
   ++waiting_;
   SharedLoad& shared = **load;
-  const int64_t deadline =
+  const int64_t deadline_usec =
       steady_timestamp() + static_cast<int64_t>(timeout_seconds * 1e6);
-  while (shared.stage_ < stage && !shared.done_) {
-    const int64_t usec = deadline - steady_timestamp();
-    if (usec <= 0) break;
-    changed_.WaitFor(usec / 1e6);
+  while (shared.stage_ < stage && !shared.done_ &&
+         steady_timestamp() < deadline_usec) {
+    // A millisecond more: the wait is cut to whole ones.
+    changed_.WaitFor((deadline_usec - steady_timestamp()) / 1e6 + 0.001);
   }
   if (shared.stage_ < stage) {
     shared.failed_ = true;

@@ -5,7 +5,6 @@
 #include "syncer.pb.h"
 #include "syncer/app/loader/js_syncer_loader.h"
 #include "syncer/app/metrics.h"
-#include "syncer/core/database/database.h"
 #include "syncer/core/id.h"
 
 namespace syncer {
@@ -38,7 +37,7 @@ void JsSyncerLoader::LoadBulk(const BulkLoad& load) {
 }
 
 void JsSyncerLoader::LoadInbox() {
-  const auto* index = LoadIndex("Thread/all", false);
+  const auto* index = LoadIndex("Thread/all");
   const int count =
       std::min<int>(index->entries_size(), LoadData::INBOX_INITIAL_CHUNK_SIZE);
   for (int i = 0; i < count; ++i) {
@@ -46,14 +45,14 @@ void JsSyncerLoader::LoadInbox() {
     if (!thread) continue;
     for (const std::string& id :
          thread->inbox_record().snippet_picture_user_ids()) {
-      LoadObject(id, false);
+      LoadObject(id);
     }
   }
 }
 
 void JsSyncerLoader::LoadMessageListScroll() {
   for (const std::string& id : request_.object_ids()) {
-    if (ID::IsMessageId(id)) LoadObject(id, false);
+    if (ID::IsMessageId(id)) LoadObject(id);
   }
   LoadMessageAnnotations();
 }
@@ -74,32 +73,32 @@ void JsSyncerLoader::LoadFolderGridScroll() {
 void JsSyncerLoader::LoadSidebar(const std::string& user_id) {
   const User* user = Load<User>(user_id);
   if (user && user->has_company_data()) {
-    LoadObject(user->company_data().id(), false);
+    LoadObject(user->company_data().id());
   }
   if (user) {
     for (const auto& account : user->accounts()) {
-      if (account.user_id() != user_id) LoadObject(account.user_id(), false);
+      if (account.user_id() != user_id) LoadObject(account.user_id());
     }
   }
-  LoadIndex("Signal/all", false);
-  LoadIndex("UserRequest/all", false);
+  LoadIndex("Signal/all");
+  LoadIndex("UserRequest/all");
   if (user && user->has_sidebar_folder_id()) {
-    LoadObject(user->sidebar_folder_id(), false);
+    LoadObject(user->sidebar_folder_id());
   }
   if (user && user->has_starred_folder_id()) {
-    LoadObject(user->starred_folder_id(), false);
+    LoadObject(user->starred_folder_id());
     LoadIndex("FolderObject/folder/" + user->starred_folder_id(), true);
   }
 }
 
 void JsSyncerLoader::LoadFolder(const std::string& folder_id) {
   const Folder* folder = Load<Folder>(folder_id);
-  LoadIndex("FolderObject/folder/" + CurrentId(folder, folder_id), false);
+  LoadIndex("FolderObject/folder/" + CurrentId(folder, folder_id));
 }
 
 void JsSyncerLoader::LoadWorkgroup(const std::string& workgroup_id) {
   const Workgroup* workgroup = Load<Workgroup>(workgroup_id);
-  LoadIndex("Thread/workgroup/" + CurrentId(workgroup, workgroup_id), false);
+  LoadIndex("Thread/workgroup/" + CurrentId(workgroup, workgroup_id));
   if (workgroup && workgroup->has_folder_id()) {
     LoadFolder(workgroup->folder_id());
   }
@@ -107,9 +106,9 @@ void JsSyncerLoader::LoadWorkgroup(const std::string& workgroup_id) {
 }
 
 void JsSyncerLoader::LoadAllDocuments() {
-  LoadIndex("Folder/standard/shared", false);
-  LoadIndex("Workgroup/all", false);
-  LoadIndex("Thread/shared", false);
+  LoadIndex("Folder/standard/shared");
+  LoadIndex("Workgroup/all");
+  LoadIndex("Thread/shared");
 }
 
 }  // namespace syncer

@@ -75,16 +75,14 @@ void JsSyncerLoader::LoadShownFirst(const ResponseIndex& index, bool full) {
       load(index.entries(i).object_id());
     }
   };
-  const auto load_object = [this](const std::string& id) {
-    LoadObject(id, false);
-  };
+  const auto load_object = [this](const std::string& id) { LoadObject(id); };
 
   if (name.starts_with("FolderObject/folder/") && full) {
     for_first(size, [this](const std::string& id) {
       const FolderObject* entry = Load<FolderObject>(id);
       if (entry && entry->has_object_id() &&
           entry->visibility() != proto::folders::FolderObjectEnum::HIDE) {
-        LoadObject(entry->object_id(), false);
+        LoadObject(entry->object_id());
       }
     });
   } else if (name.starts_with("FolderObject/folder/")) {
@@ -102,7 +100,7 @@ void JsSyncerLoader::LoadShownFirst(const ResponseIndex& index, bool full) {
     for_first(size, [this](const std::string& id) {
       const Workgroup* workgroup = Load<Workgroup>(id);
       if (workgroup && workgroup->has_folder_id()) {
-        LoadObject(workgroup->folder_id(), false);
+        LoadObject(workgroup->folder_id());
       }
     });
   } else if (name == "Folder/standard/shared") {
@@ -119,7 +117,7 @@ void JsSyncerLoader::LoadMember(const std::string& id) {
   double affinity = 0;
   if (!database_->autocomplete()->GetAffinity(member->user_id(), &affinity) ||
       affinity == 0) {
-    LoadObject(member->user_id(), false);
+    LoadObject(member->user_id());
   }
 }
 

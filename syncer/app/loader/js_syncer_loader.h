@@ -46,7 +46,8 @@ class JsSyncerLoader {
   // The record as it stands in the response, or null. What is `counted` is
   // limited for mobile clients: the rest is left to a further request, which
   // the response names.
-  google::protobuf::Message* LoadObject(const std::string& id, bool counted);
+  google::protobuf::Message* LoadObject(const std::string& id,
+                                        bool counted = false);
 
   // The same when it is a T, else null.
   template <typename T>
@@ -60,7 +61,8 @@ class JsSyncerLoader {
   // An index with those of its objects that the editor shows first. `full`
   // counts for folders: everything in them. Null for the sections of a document
   // that is not complete enough to be shown.
-  const LoadData_Response_Index* LoadIndex(const std::string& name, bool full);
+  const LoadData_Response_Index* LoadIndex(const std::string& name,
+                                           bool full = false);
 
   void LoadCellSections(const std::string& document_id,
                         const std::string& thread_id,

@@ -5,7 +5,6 @@
 #include <string>
 
 #include "syncer/app/handlers/handler_fixture.h"
-#include "syncer/core/id.h"
 
 namespace syncer {
 

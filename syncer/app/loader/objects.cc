@@ -77,7 +77,7 @@ void JsSyncerLoader::LoadFolderObject(const std::string& id) {
   if (ID::Type(entry->object_id()) == proto::id::THREAD) {
     LoadThreadWithThumbnail(entry->object_id());
   } else {
-    LoadObject(entry->object_id(), false);
+    LoadObject(entry->object_id());
   }
 }
 
@@ -85,7 +85,7 @@ void JsSyncerLoader::LoadThreadWithThumbnail(const std::string& id) {
   const Thread* thread = Load<Thread>(id);
   if (!thread || !thread->has_document_id()) return;
   const std::string& document_id = thread->document_id();
-  LoadObject(document_id, false);
+  LoadObject(document_id);
   if (!database_->storage()->ReadParcel(Parcel::THUMBNAIL, document_id,
                                         response_->add_parcels()) &&
       !ID::IsTempId(document_id)) {
@@ -94,7 +94,7 @@ void JsSyncerLoader::LoadThreadWithThumbnail(const std::string& id) {
 }
 
 void JsSyncerLoader::LoadElementConfig(const std::string& id) {
-  LoadObject(id, false);
+  LoadObject(id);
   if (!database_->storage()->ReadParcel(Parcel::ELEMENT_RESOURCE_MANIFEST, id,
                                         response_->add_parcels())) {
     element_manifest_keys_.push_back(id);

@@ -36,27 +36,26 @@ void JsSyncerLoader::LoadThread(const LoadData_Request_BulkLoad& load) {
   }
   if (thread && thread->has_document_id()) LoadDocument(*thread);
 
-  const auto* messages = LoadIndex("Message/" + id, false);
+  const auto* messages = LoadIndex("Message/" + id);
   if (!load.mobile()) {
     LoadMessages(load, thread, *messages);
     LoadMessageAnnotations();
   }
-  LoadIndex("ThreadMember/" + id, false);
-  for (const auto& entry :
-       LoadIndex("FolderObject/object/" + id, false)->entries()) {
+  LoadIndex("ThreadMember/" + id);
+  for (const auto& entry : LoadIndex("FolderObject/object/" + id)->entries()) {
     const FolderObject* folder_object = Load<FolderObject>(entry.object_id());
     if (folder_object && folder_object->has_folder_id()) {
-      LoadObject(folder_object->folder_id(), false);
+      LoadObject(folder_object->folder_id());
     }
   }
-  LoadIndex("Signal/thread/" + id, false);
+  LoadIndex("Signal/thread/" + id);
   LOG(INFO) << "LoadThread: " << id << " completed in "
             << MillisecondsSince(start_usec) << "ms.";
 }
 
 void JsSyncerLoader::LoadDocument(const Thread& thread) {
   const Document* document = Load<Document>(thread.document_id());
-  const auto* index = LoadIndex("Section/" + thread.document_id(), false);
+  const auto* index = LoadIndex("Section/" + thread.document_id());
   // Whoever only views records of another company gets those that the document
   // shows.
   const bool has_record_views =
@@ -64,10 +63,10 @@ void JsSyncerLoader::LoadDocument(const Thread& thread) {
       thread.authoring_company_stub().tavrel_visibility_config() !=
           proto::teams::TavrelVisibilityConfigEnum::VIEWER;
   if (document && document->has_user_document_overlay_id()) {
-    LoadObject(document->user_document_overlay_id(), false);
+    LoadObject(document->user_document_overlay_id());
   }
   if (has_record_views) {
-    LoadIndex("ThreadRecordView/" + thread.id(), false);
+    LoadIndex("ThreadRecordView/" + thread.id());
   }
   if (!index) return;
 
@@ -89,8 +88,7 @@ void JsSyncerLoader::LoadDocument(const Thread& thread) {
             section->section_class() == ProtoSection::CONTROL_CLASS) {
           const auto& control = content.tavrel();
           LoadObject("tr-v:" + control.org_id() + "/" + control.record_id() +
-                         "/" + control.user_id(),
-                     false);
+                     "/" + control.user_id());
         }
         break;
       case ProtoSection::TABLE_BODY_TYPE:
@@ -165,7 +163,7 @@ void JsSyncerLoader::LoadMessages(const LoadData_Request_BulkLoad& load,
   const int first = std::max((anchor < 0 ? count : anchor) - kSize, 0);
   const int last = anchor < 0 ? count - 1 : std::min(anchor + kSize, count - 1);
   for (int i = last; i >= first; --i) {
-    LoadObject(index.entries(i).object_id(), false);
+    LoadObject(index.entries(i).object_id());
   }
 }
 
@@ -186,13 +184,13 @@ void JsSyncerLoader::LoadMessageAnnotations() {
     }
   }
   for (const std::string& id : annotation_ids) {
-    LoadIndex("Message/annotation/" + id, false);
+    LoadIndex("Message/annotation/" + id);
   }
   for (const std::string& id : replied_ids) {
-    const auto* replies = LoadIndex("Message/annotation/" + id, false);
+    const auto* replies = LoadIndex("Message/annotation/" + id);
     const int count = replies->entries_size();
     for (int i = count - 1; i >= std::max(count - kReplies, 0); --i) {
-      LoadObject(replies->entries(i).object_id(), false);
+      LoadObject(replies->entries(i).object_id());
     }
   }
 }

@@ -1,6 +1,5 @@
 #include "syncer/app/loops/save_payloads_loop.h"
 
-#include <algorithm>
 #include <map>
 #include <set>
 
