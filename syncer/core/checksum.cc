@@ -1,3 +1,12 @@
+//   checksum/object/tttAA000001   the record's part checksum, and who sent it
+//   checksum/root/tttAA000001     the server's receipt for the root; whether
+//                                 it is deleted or open to guests
+//   checksum/safe/tttAA000001     the root may be shown
+//   checksum/fresh/tttAA000001    a record of the root was written
+//   checksum/opened/tttAA000001   the thread was opened in the editor
+//
+// The first two hold a ChecksumValue, the others nothing.
+
 #include "syncer/core/checksum.h"
 
 #include <vector>
@@ -10,15 +19,6 @@
 #include "syncer/core/log.h"
 #include "syncer/core/storage/storage.h"
 #include "syncer/core/types/type.h"
-
-//   checksum/object/tttAA000001   the record's part checksum, and who sent it
-//   checksum/root/tttAA000001     the server's receipt for the root; whether
-//                                 it is deleted or open to guests
-//   checksum/safe/tttAA000001     the root may be shown
-//   checksum/fresh/tttAA000001    a record of the root was written
-//   checksum/opened/tttAA000001   the thread was opened in the editor
-//
-// The first two hold a ChecksumValue, the others nothing.
 
 namespace syncer {
 namespace {

@@ -145,10 +145,11 @@ Scan::Scan(const DB* db, std::string prefix, bool fill_cache)
     : Scan(db, Snapshot(db), std::move(prefix), fill_cache) {}
 
 Scan::~Scan() {
-  if (!iterator_->status().ok()) {
-    LOG(ERROR) << "Not all of \"" << prefix_
-               << "\" could be read: " << iterator_->status().ToString();
-  }
+  const Status status = iterator_->status();
+  if (status.ok()) return;
+  if (status.IsIOError()) ++failed_reads;
+  LOG(ERROR) << "Not all of \"" << prefix_
+             << "\" could be read: " << status.ToString();
 }
 
 bool Scan::Valid() const {

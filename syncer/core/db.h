@@ -85,9 +85,9 @@ class DB {
   size_t max_batch_size_ = 10 << 20;
 };
 
-// How many times the disk failed a DB::Get of this thread. What such a key
-// holds is not known: who writes anew what was read compares the count from
-// before the reads, or could replace what was not seen.
+// How many reads of this thread the disk failed: a DB::Get at once, a Scan when
+// it ends. What was there is not known: who writes anew what was read compares
+// the count from before the reads, or could replace what was not seen.
 int FailedReads();
 
 // The store as it was when the object was made.

@@ -30,7 +30,6 @@ class Signal;
 class Storage;
 class Thread;
 class ThreadMember;
-class User;
 class WorkgroupMember;
 
 // The lists, counts and look-ups that are derived from the records and kept in

@@ -1,3 +1,6 @@
+// preference/checkpoint     a value, stored as it was given
+// preference/rollout_state  a proto.rollouts.RolloutState
+
 #include "syncer/core/preferences.h"
 
 #include <google/protobuf/message.h>
@@ -6,9 +9,6 @@
 #include "syncer/core/bytes.h"
 #include "syncer/core/changes.h"
 #include "syncer/core/db.h"
-
-// preference/checkpoint     a value, stored as it was given
-// preference/rollout_state  a proto.rollouts.RolloutState
 
 namespace syncer {
 namespace {

@@ -39,7 +39,7 @@ T* CreateInvitation(Edit* edit, proto::id::Type type,
     invitation->set_phone(contact.phone_numbers(0));
     invitation->set_contact_info(contact.phone_numbers(0));
   }
-  if (contact.has_name()) invitation->set_name(contact.name());
+  SET_IF(invitation, contact, name);
   if (contact.suppress_invite_notification()) {
     invitation->set_suppress_notification(true);
   }
@@ -131,10 +131,7 @@ InvitedThreadMember* CreateInvitedThreadMember(
       edit, proto::id::INVITED_THREAD_MEMBER, contact);
   invitation->set_thread_id(thread_id);
   invitation->set_root_id(thread_id);
-  if (contact.has_lightweight_invited_company_member_id()) {
-    invitation->set_lightweight_invited_company_member_id(
-        contact.lightweight_invited_company_member_id());
-  }
+  SET_IF(invitation, contact, lightweight_invited_company_member_id);
   invitation->set_thread_access_level(level);
   return invitation;
 }
@@ -146,10 +143,7 @@ InvitedFolderMember* CreateInvitedFolderMember(
       edit, proto::id::INVITED_FOLDER_MEMBER, contact);
   invitation->set_folder_id(folder_id);
   invitation->set_root_id(folder_id);
-  if (contact.has_lightweight_invited_company_member_id()) {
-    invitation->set_lightweight_invited_company_member_id(
-        contact.lightweight_invited_company_member_id());
-  }
+  SET_IF(invitation, contact, lightweight_invited_company_member_id);
   return invitation;
 }
 

@@ -1,12 +1,12 @@
 // What the handlers are made of. A handler of a local edit is an Edit with a
 // short body:
 //
-//   bool Handlers::DeleteFolder(const DeleteFolder_Request& request, ...) {
+//   bool Handlers::RemoveContact(const RemoveContact_Request& request, ...) {
 //     Edit edit(database_->storage(), changes);
-//     Folder* folder = edit.Read<Folder>(request.folder_id());
-//     if (!folder) return false;
-//     folder->set_deleted(true);
-//     edit.Changed(folder, {Folder::kDeletedFieldNumber});
+//     Contact* contact = edit.Read<Contact>(request.contact_id());
+//     if (!contact) return false;
+//     contact->set_deleted(true);
+//     edit.Changed(contact, {Contact::kDeletedFieldNumber});
 //     return edit.Commit();
 //   }
 //
@@ -16,7 +16,6 @@
 #ifndef SYNCER_APP_HANDLERS_BUILDING_BLOCKS_H_
 #define SYNCER_APP_HANDLERS_BUILDING_BLOCKS_H_
 
-#include <set>
 #include <string>
 #include <type_traits>
 #include <vector>
@@ -45,13 +44,23 @@ class InvitedThreadMember;
 class ThreadMember;
 class WorkgroupMember;
 
+// Copies a field to the one of the same name in another message: numbers,
+// flags, enums and texts; then messages and lists. With _IF only when the
+// source has the field.
+#define SET(to, from, field) (to)->set_##field((from).field())
+#define PUT(to, from, field) (*(to)->mutable_##field() = (from).field())
+#define SET_IF(to, from, field) \
+  ((from).has_##field() ? static_cast<void>(SET(to, from, field)) : void())
+#define PUT_IF(to, from, field) \
+  ((from).has_##field() ? static_cast<void>(PUT(to, from, field)) : void())
+
 // Takes a field that the request has over into the record, and has it sent:
 //
 //   TAKE(&edit, thread, request, title, kTitleFieldNumber);
 #define TAKE(edit, record, request, field, constant)                        \
   do {                                                                      \
     if ((request).has_##field()) {                                          \
-      (record)->set_##field((request).field());                             \
+      SET(record, request, field);                                          \
       (edit)->Changed((record),                                             \
                       {std::remove_pointer_t<decltype(record)>::constant}); \
     }                                                                       \
@@ -61,7 +70,7 @@ class WorkgroupMember;
 #define TAKE_MESSAGE(edit, record, request, field, constant)                \
   do {                                                                      \
     if ((request).has_##field()) {                                          \
-      *(record)->mutable_##field() = (request).field();                     \
+      PUT(record, request, field);                                          \
       (edit)->Changed((record),                                             \
                       {std::remove_pointer_t<decltype(record)>::constant}); \
     }                                                                       \

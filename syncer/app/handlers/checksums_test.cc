@@ -97,5 +97,26 @@ TEST_F(ChecksumsTest, ChecksumsAreShownAsText) {
   EXPECT_EQ(ChecksumText("tttAA000002"), "<not found>");
 }
 
+TEST_F(ChecksumsTest, ARootLosesItsReceipt) {
+  Changes changes(Changes::SERVER);
+  EXPECT_TRUE(engine_.database->ApplySyncerResponse(
+      Record<proto::api::SyncerResponse>(
+          "payloads { threads { id: 'tttAA000001' sequence: 1 "
+          "part_checksum: 5 } } "
+          "group_marker_updates { root_id: 'tttAA000001' receipt { } }"),
+      &changes, Source::CHECKSUM));
+  const auto has_receipt = [this] {
+    proto::api::ChecksumRequest request;
+    engine_.database->FillReceiptChecksumRequest(&request);
+    return request.root_data(0).has_receipt();
+  };
+  ClearReceipt_Request request;
+  EXPECT_TRUE(engine_.Call(&Handlers::ClearReceipt, request));
+  EXPECT_TRUE(has_receipt());
+  request.set_root_id("tttAA000001");
+  EXPECT_TRUE(engine_.Call(&Handlers::ClearReceipt, request));
+  EXPECT_FALSE(has_receipt());
+}
+
 }  // namespace
 }  // namespace syncer

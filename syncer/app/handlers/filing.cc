@@ -25,18 +25,7 @@ using proto::folders::FolderEnum;
 
 namespace {
 
-// All entries of an object, in whatever folder.
-std::vector<FolderObject*> EntriesOf(Edit* edit, const std::string& object_id) {
-  std::vector<FolderObject*> entries;
-  ForEachIn<FolderObject>(edit, "FolderObject/object/" + object_id,
-                          [&](FolderObject* entry) {
-                            entries.push_back(entry);
-                            return true;
-                          });
-  return entries;
-}
-
-// Whether one of them is listed in the folder.
+// Whether one of an object's entries is listed in the folder.
 bool IsListedIn(const std::vector<FolderObject*>& entries,
                 const std::string& folder_id) {
   return std::any_of(
@@ -85,8 +74,7 @@ bool Handlers::FolderDeleteAndArchive(
   const std::string& archive_id = user->archive_folder_id();
   const std::vector<FolderObject*> entries = EntriesOf(&edit, folder->id());
   if (!IsListedIn(entries, archive_id)) {
-    CreateFolderObject(&edit, archive_id, folder->id(), ThreadAccess::OWN)
-        ->set_position(GenerateFolderPosition(&edit, archive_id, false));
+    FileObject(&edit, archive_id, folder->id(), /*first=*/false);
   }
   folder->set_delete_and_archive(true);
   edit.Changed(folder);
@@ -177,21 +165,6 @@ bool Handlers::DeleteFolderObject(const DeleteFolderObject_Request& request,
   const Folder* folder = edit.Read<Folder>(entry->folder_id());
   if (!folder || !AllowsRemoval(folder->folder_class())) return false;
   RemoveFolderObject(&edit, entry);
-  return edit.Commit();
-}
-
-bool Handlers::PurgeWorkgroup(const PurgeWorkgroup_Request& request,
-                              PurgeWorkgroup_Response*, Changes* changes) {
-  Edit edit(database_->storage(), changes);
-  Workgroup* workgroup = edit.Read<Workgroup>(request.workgroup_id());
-  if (!workgroup) return false;
-  Delete(&edit, workgroup);
-  if (!edit.Commit()) return false;
-  Folder* folder = edit.Read<Folder>(workgroup->folder_id());
-  if (!folder) return false;
-  folder->clear_workgroup_id();
-  folder->set_is_root_shared_folder(true);
-  edit.Changed(folder);
   return edit.Commit();
 }
 

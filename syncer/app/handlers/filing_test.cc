@@ -186,18 +186,5 @@ TEST_F(FilingTest, EntriesAreRepositionedAndRemoved) {
   EXPECT_EQ(engine_.Ids("FolderObject/folder/fffAO000001"), Texts{});
 }
 
-TEST_F(FilingTest, APurgedWorkgroupReleasesItsFolder) {
-  Store<Workgroup>({"id: 'wwwAR000001' folder_id: 'fffAO000001'"});
-  PurgeWorkgroup_Request request;
-  request.set_workgroup_id("wwwAR000001");
-  EXPECT_FALSE(engine_.Call(&Handlers::PurgeWorkgroup, request));
-  EXPECT_TRUE(engine_.Read<Workgroup>("wwwAR000001")->deleted());
-  Store<Folder>({"id: 'fffAO000001' workgroup_id: 'wwwAR000001'"});
-  EXPECT_TRUE(engine_.Call(&Handlers::PurgeWorkgroup, request));
-  EXPECT_EQ(
-      Written()[0],
-      "folders id: 'fffAO000001' sequence: 1 is_root_shared_folder: true");
-}
-
 }  // namespace
 }  // namespace syncer

@@ -217,15 +217,9 @@ bool Handlers::UpdateFolder(const UpdateFolder_Request& request,
   if (request.has_notification_settings()) {
     const auto& from = request.notification_settings();
     auto* settings = folder->mutable_notification_settings();
-    if (from.has_mobile_settings()) {
-      settings->set_mobile_settings(from.mobile_settings());
-    }
-    if (from.has_desktop_settings()) {
-      settings->set_desktop_settings(from.desktop_settings());
-    }
-    if (from.has_show_in_inbox()) {
-      settings->set_show_in_inbox(from.show_in_inbox());
-    }
+    SET_IF(settings, from, mobile_settings);
+    SET_IF(settings, from, desktop_settings);
+    SET_IF(settings, from, show_in_inbox);
     edit.Changed(folder, {Folder::kNotificationSettingsFieldNumber});
   }
 

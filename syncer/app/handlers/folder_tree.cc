@@ -83,6 +83,16 @@ FolderObject* FindFolderObjectInFolder(Edit* edit, const std::string& object_id,
   return find(find, folder_id);
 }
 
+std::vector<FolderObject*> EntriesOf(Edit* edit, const std::string& object_id) {
+  std::vector<FolderObject*> entries;
+  ForEachIn<FolderObject>(edit, "FolderObject/object/" + object_id,
+                          [&](FolderObject* entry) {
+                            entries.push_back(entry);
+                            return true;
+                          });
+  return entries;
+}
+
 FolderObject* FileObject(Edit* edit, const std::string& folder_id,
                          const std::string& object_id, bool first) {
   FolderObject* entry = CreateFolderObject(edit, folder_id, object_id,
@@ -100,14 +110,10 @@ void RemoveFolderObject(Edit* edit, FolderObject* entry) {
 
 bool RemoveFolderObjectsOfObject(Edit* edit, const std::string& object_id,
                                  const std::string& deletion_id) {
-  ForEachIn<FolderObject>(edit, "FolderObject/object/" + object_id,
-                          [&](FolderObject* entry) {
-                            RemoveFolderObject(edit, entry);
-                            if (!deletion_id.empty()) {
-                              entry->set_deletion_id(deletion_id);
-                            }
-                            return true;
-                          });
+  for (FolderObject* entry : EntriesOf(edit, object_id)) {
+    RemoveFolderObject(edit, entry);
+    if (!deletion_id.empty()) entry->set_deletion_id(deletion_id);
+  }
   return edit->Commit();
 }
 

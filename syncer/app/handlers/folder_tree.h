@@ -9,6 +9,7 @@
 
 #include <set>
 #include <string>
+#include <vector>
 
 namespace syncer {
 
@@ -35,6 +36,9 @@ bool IsInFolder(const Storage& storage, std::string folder_id,
 // Null when there is none.
 FolderObject* FindFolderObjectInFolder(Edit* edit, const std::string& object_id,
                                        const std::string& folder_id);
+
+// All entries of an object, in whatever folder.
+std::vector<FolderObject*> EntriesOf(Edit* edit, const std::string& object_id);
 
 // Files an object, which must pass CanBeFiled, in a folder with the access OWN,
 // at a position that GenerateFolderPosition gives.

@@ -6,6 +6,7 @@
 #include "handlers.pb.h"
 #include "syncer.pb.h"
 #include "syncer/app/handlers/building_blocks.h"
+#include "syncer/app/handlers/folder_tree.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/app/metrics.h"
 #include "syncer/core/clock.h"
@@ -25,7 +26,7 @@ Folder* CreateFolder(Edit* edit, const Request& request,
                      const std::string& creator_id, FolderEnum::Type type,
                      FolderEnum::Class folder_class) {
   Folder* folder = edit->Create<Folder>(ID::NewTempId(proto::id::FOLDER));
-  if (request.has_title()) folder->set_title(request.title());
+  SET_IF(folder, request, title);
   folder->set_folder_type(type);
   folder->set_folder_class(folder_class);
   folder->set_creator_id(creator_id);
@@ -56,12 +57,9 @@ bool Handlers::CreateChildFolder(const CreateChildFolder_Request& request,
                    is_shared ? FolderEnum::SHARED : FolderEnum::PRIVATE,
                    FolderEnum::STANDARD);
   folder->set_parent_id(parent->id());
-  if (request.has_color()) folder->set_color(request.color());
+  SET_IF(folder, request, color);
 
-  FolderObject* entry =
-      CreateFolderObject(&edit, parent->id(), folder->id(), ThreadAccess::OWN);
-  entry->set_position(
-      GenerateFolderPosition(&edit, parent->id(), request.add_to_end()));
+  FileObject(&edit, parent->id(), folder->id(), request.add_to_end());
   response->set_folder_id(folder->id());
   RecordCreation(metrics_, *folder);
   return edit.Commit();
@@ -75,7 +73,7 @@ bool Handlers::CreateSharedFolder(const CreateSharedFolder_Request& request,
   Folder* folder = CreateFolder(&edit, request, user_id_, FolderEnum::SHARED,
                                 FolderEnum::STANDARD);
   folder->set_full_path(folder->id());
-  if (request.has_color()) folder->set_color(request.color());
+  SET_IF(folder, request, color);
   response->set_folder_id(folder->id());
   RecordCreation(metrics_, *folder);
   return edit.Commit();
@@ -104,7 +102,7 @@ bool Handlers::CreateCollection(const CreateCollection_Request& request,
   collection->set_full_path(collection->id());
   FolderObject* entry = CreateFolderObject(&edit, starred->id(),
                                            collection->id(), ThreadAccess::OWN);
-  if (request.has_position()) entry->set_position(request.position());
+  SET_IF(entry, request, position);
 
   // The server gives the contents their positions.
   for (FolderObject* old_entry : moved) {

@@ -20,15 +20,7 @@
 #include "api.pb.h"
 #include "syncer/app/api.h"
 #include "syncer/app/application.h"
-
-// Numbers, flags, enums and texts; then messages and lists. With _IF only when
-// the source has the field.
-#define SET(to, from, field) (to)->set_##field((from).field())
-#define PUT(to, from, field) (*(to)->mutable_##field() = (from).field())
-#define SET_IF(to, from, field) \
-  ((from).has_##field() ? static_cast<void>(SET(to, from, field)) : void())
-#define PUT_IF(to, from, field) \
-  ((from).has_##field() ? static_cast<void>(PUT(to, from, field)) : void())
+#include "syncer/app/handlers/building_blocks.h"
 
 namespace syncer {
 

@@ -210,8 +210,9 @@ bool Handlers::UpdateWorkgroupChatThread(
                          SET(out, request, workgroup_id);
                          // The server takes each of these that it gets for a
                          // wish.
-                         if (request.create_new_thread())
+                         if (request.create_new_thread()) {
                            SET(out, request, create_new_thread);
+                         }
                          if (!request.existing_thread_id().empty()) {
                            SET(out, request, existing_thread_id);
                          }
@@ -280,6 +281,7 @@ bool Handlers::UpdateMagicPaste(const UpdateMagicPaste_Request& request,
       /*when_failed=*/true);
 }
 
+// The editor may call it, but there is nothing to do.
 bool Handlers::UpdateObjectTag(const UpdateObjectTag_Request&,
                                UpdateObjectTag_Response*, Changes*) {
   return true;

@@ -5,7 +5,6 @@
 #include <map>
 #include <memory>
 #include <string>
-#include <utility>
 
 #include "syncer/app/handlers/handler_table.h"
 #include "syncer/core/mutex.h"
@@ -31,8 +30,8 @@ class ObjectLoader;
 // same time.
 //
 // The methods are in files by theme: messages.cc, threads.cc, folders.cc,
-// users.cc, search.cc and so on. Those that only ask the server are in the
-// forwarded_*.cc, and records.cc has those about Tavrel records.
+// users.cc, search.cc and so on. Most of those that only ask the server are in
+// the forwarded_*.cc.
 class Handlers {
  public:
   // Borrows both. The application, which owns the object, may be null in tests:
@@ -43,7 +42,8 @@ class Handlers {
   Handlers(const Handlers&) = delete;
   Handlers& operator=(const Handlers&) = delete;
 
-  // Objects can be loaded from the server between these two.
+  // Stop ends the loads of single objects from the server and refuses new ones
+  // until Start.
   void Start();
   void Stop();
 
@@ -74,10 +74,15 @@ class Handlers {
   Metrics* const metrics_;
   const std::unique_ptr<ObjectLoader> object_loader_;
 
-  Mutex presence_mutex_;  // guards the rest
-  std::string presence_thread_id_;
-  int64_t presence_usec_ = 0;
-  std::map<std::string, std::pair<int64_t, int64_t>> recent_sends_;
+  // Where the user writes, for GetMessagingPresence.
+  struct RecentSend {
+    int64_t latest_message_usec;  // as LatestMessageUsec answered then
+    int64_t sent_usec;
+  };
+  Mutex presence_mutex_;            // guards the rest
+  std::string presence_thread_id_;  // the thread that the editor last told of
+  int64_t presence_usec_ = 0;       // when it had the focus, or 0
+  std::map<std::string, RecentSend> recent_sends_;  // by thread
 };
 
 }  // namespace syncer

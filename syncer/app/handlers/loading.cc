@@ -51,8 +51,9 @@ bool Handlers::LoadData(const proto::handlers::LoadData_Request& request,
     }
   }
   for (const std::string& id : load.object_ids()) loader.LoadObject(id, true);
-  for (const std::string& name : load.index_ids())
-    loader.LoadIndex(name, false);
+  for (const std::string& name : load.index_ids()) {
+    loader.LoadIndex(name);
+  }
   for (const std::string& id : load.fragment_collection_ids()) {
     loader.LoadFragmentCollection(id);
   }
@@ -71,6 +72,11 @@ bool Handlers::LoadData(const proto::handlers::LoadData_Request& request,
                             {cells.col_ids().begin(), cells.col_ids().end()});
   }
   return true;
+}
+
+bool Handlers::UpdateInbox(const UpdateInbox_Request& request,
+                           UpdateInbox_Response*, Changes*) {
+  return application_ && application_->UpdateInbox(request.user_initiated());
 }
 
 bool Handlers::DownloadObject(const DownloadObject_Request& request,

@@ -120,6 +120,7 @@ bool UpdateAnnotationAfterMessageChange(Edit* edit, const Message& message,
   const bool is_listed =
       std::find(ids.begin(), ids.end(), message.id()) != ids.end();
   const int count = static_cast<int>(ids.size());
+  // The last one, or the one before it while the message itself is listed.
   const int previous = count - (is_listed ? 2 : 1);
   if (previous >= 0) {
     Message* last = edit->Read<Message>(ids[previous]);
@@ -133,6 +134,23 @@ bool UpdateAnnotationAfterMessageChange(Edit* edit, const Message& message,
   UpdateAnnotationMessageCount(edit, *thread, message, count,
                                is_listed == deleted ? -1 : 0);
   return edit->Commit();
+}
+
+// Has the thread show a message that the user sends, and all before it as read.
+void ShowNewMessage(Edit* edit, const Message& message, Thread* thread) {
+  thread->set_sending_messages(true);
+  edit->Changed(thread, {Thread::kSendingMessagesFieldNumber});
+  auto* inbox_record = thread->mutable_inbox_record();
+  *inbox_record->mutable_snippet_message() = message;
+  inbox_record->clear_deprecated_read_state();
+  inbox_record->clear_read_user_ids();
+  inbox_record->clear_read_by_all();
+  thread->clear_unread_count();
+  if (thread->inbox_position() != 0) {
+    thread->set_inbox_position(message.created_usec());
+    // The server moves the thread itself; it is told of the inbox record.
+    edit->Changed(thread, {Thread::kInboxRecordFieldNumber});
+  }
 }
 
 bool CanBeLiked(MessageEnum::Type type, bool allow_new_types) {
@@ -197,19 +215,7 @@ bool Handlers::SendMessage(const SendMessage_Request& request,
   const int count =
       is_annotation ? Annotate(&edit, request, user_id_, message) : 0;
   if (thread) {
-    thread->set_sending_messages(true);
-    edit.Changed(thread, {Thread::kSendingMessagesFieldNumber});
-    auto* inbox_record = thread->mutable_inbox_record();
-    *inbox_record->mutable_snippet_message() = *message;
-    inbox_record->clear_deprecated_read_state();
-    inbox_record->clear_read_user_ids();
-    inbox_record->clear_read_by_all();
-    thread->clear_unread_count();
-    if (thread->inbox_position() != 0) {
-      thread->set_inbox_position(message->created_usec());
-      // The server moves the thread itself; it is told of the inbox record.
-      edit.Changed(thread, {Thread::kInboxRecordFieldNumber});
-    }
+    ShowNewMessage(&edit, *message, thread);
     if (is_annotation) {
       UpdateAnnotationMessageCount(&edit, *thread, *message, count, 1);
     }
@@ -267,9 +273,9 @@ bool Handlers::ToggleMessageLike(const ToggleMessageLike_Request& request,
         return like.user_id() == user_id_ &&
                like.emoji_name() == request.emoji_name();
       });
-  const bool is_new = known == likes->end();
-  auto* like = is_new ? likes->Add() : &*known;
-  if (!is_new) {
+  const bool is_known = known != likes->end();
+  auto* like = is_known ? &*known : likes->Add();
+  if (is_known) {
     like->set_liked(request.has_liked() ? request.liked() : !like->liked());
     if (request.has_emoji_name()) {
       like->set_emoji_name(request.emoji_name());

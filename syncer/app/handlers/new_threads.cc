@@ -171,10 +171,7 @@ void CopyDocumentSettings(const Document& source, Document* document) {
     document->set_copy_cells_status(
         proto::threads::CopyCellsStatus::INCOMPLETE);
   }
-  if (source.has_document_style_options()) {
-    *document->mutable_document_style_options() =
-        source.document_style_options();
-  }
+  PUT_IF(document, source, document_style_options);
   if (source.import_range_metadatas_size() > 0) {
     document->set_need_refetch_formula_import(true);
   }
@@ -211,9 +208,7 @@ Document* CreateNewDocument(Edit* edit, const CreateDocument_Request& request,
   if (request.has_miniapp_type() && request.miniapp_type() != 0) {
     document->mutable_miniapp_mode()->set_type(request.miniapp_type());
   }
-  if (request.has_print_options()) {
-    *document->mutable_print_options() = request.print_options();
-  }
+  PUT_IF(document, request, print_options);
   return document;
 }
 

@@ -1,5 +1,7 @@
 // Who is writing to whom right now.
 
+#include <algorithm>
+
 #include "handlers.pb.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/app/handlers/messages.h"
@@ -25,18 +27,22 @@ bool Handlers::GetMessagingPresence(const GetMessagingPresence_Request& request,
   const Lock lock(&presence_mutex_);
   const int64_t now = timestamp();
   std::erase_if(recent_sends_, [now](const auto& send) {
-    return send.second.second + kRecentUsec < now;
+    return send.second.sent_usec + kRecentUsec < now;
   });
   std::map<std::string, int64_t> threads;
-  for (const auto& [thread_id, usec] : recent_sends_) {
-    threads[thread_id] = usec.first;
+  // Others know a thread that was made here by the server's id alone.
+  const Storage& storage = *database_->storage();
+  for (const auto& [thread_id, send] : recent_sends_) {
+    int64_t& usec = threads[storage.PresentId(thread_id)];
+    usec = std::max(usec, send.latest_message_usec);
   }
 
-  const std::string& thread_id = request.thread_id();
+  const std::string thread_id = storage.PresentId(request.thread_id());
   const bool was_focused =
-      presence_thread_id_ == thread_id && presence_usec_ + kRecentUsec > now;
+      storage.PresentId(presence_thread_id_) == thread_id &&
+      presence_usec_ + kRecentUsec > now;
   if (request.focused() || (request.refresh_only() && was_focused)) {
-    threads[thread_id] = LatestMessageUsec(*database_->storage(), thread_id);
+    threads[thread_id] = LatestMessageUsec(storage, thread_id);
   }
   if (!request.refresh_only()) {
     presence_thread_id_ = thread_id;
@@ -55,7 +61,8 @@ bool Handlers::GetMessagingUsers(const GetMessagingUsers_Request& request,
                                  GetMessagingUsers_Response* response,
                                  Changes*) {
   std::map<std::string, int64_t> users;
-  database_->presence()->GetMessagingUsers(request.thread_id(), &users);
+  database_->presence()->GetMessagingUsers(
+      database_->storage()->PresentId(request.thread_id()), &users);
   for (const auto& [user_id, usec] : users) {
     auto* user = response->add_users();
     user->set_user_id(user_id);

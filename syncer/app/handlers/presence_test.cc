@@ -1,4 +1,5 @@
 #include "syncer/app/handlers/handler_fixture.h"
+#include "syncer/core/id.h"
 
 namespace syncer {
 namespace {
@@ -8,6 +9,42 @@ using namespace proto::handlers;  // the requests and responses
 class MessagingPresenceTest : public HandlerTest {
  protected:
   MessagingPresenceTest() { clock_.SetWall(1'700'000'000'000'000); }
+
+  std::string OwnPresence(const std::string& thread_id, bool focused,
+                          bool refresh_only) {
+    GetMessagingPresence_Request request;
+    GetMessagingPresence_Response response;
+    request.set_thread_id(thread_id);
+    request.set_focused(focused);
+    request.set_refresh_only(refresh_only);
+    EXPECT_TRUE(
+        engine_.Call(&Handlers::GetMessagingPresence, request, &response));
+    return response.presence();
+  }
+
+  // Receives sessions of others, each written as text.
+  void Receive(const Texts& sessions) {
+    Payload payload;
+    for (const std::string& session : sessions) {
+      Session* added = payload.add_sessions();
+      *added = Record<Session>(session);
+      added->set_session_id("1");
+      added->set_active(true);
+      added->set_active2(true);
+      added->set_now(timestamp() / 1000);
+    }
+    Changes changes(Changes::SERVER);
+    engine_.database->presence()->UpdateFromPayload(payload.sessions(), {},
+                                                    &changes);
+  }
+
+  GetMessagingUsers_Response UsersIn(const std::string& thread_id) {
+    GetMessagingUsers_Request request;
+    GetMessagingUsers_Response response;
+    request.set_thread_id(thread_id);
+    EXPECT_TRUE(engine_.Call(&Handlers::GetMessagingUsers, request, &response));
+    return response;
+  }
 };
 
 TEST_F(MessagingPresenceTest, TellsWhereTheUserWrites) {
@@ -45,42 +82,46 @@ TEST_F(MessagingPresenceTest, TellsWhereTheUserWrites) {
   for (const auto& step : steps) {
     SCOPED_TRACE(&step - steps);
     clock_.Advance(step.seconds);
-    GetMessagingPresence_Request request;
-    GetMessagingPresence_Response response;
-    request.set_thread_id(step.thread_id);
-    request.set_focused(step.focused);
-    request.set_refresh_only(step.refresh_only);
-    EXPECT_TRUE(
-        engine_.Call(&Handlers::GetMessagingPresence, request, &response));
-    EXPECT_EQ(response.presence(), step.presence);
+    EXPECT_EQ(OwnPresence(step.thread_id, step.focused, step.refresh_only),
+              step.presence);
   }
 }
 
 TEST_F(MessagingPresenceTest, TellsWhoWritesToAThread) {
-  Payload payload;
-  for (const char* session :
-       {"user_id: 'uuuAE000003' messaging: 'tttAA000001-7,tttAA000002-8'",
-        "user_id: 'uuuAE000002' messaging: 'tttAA000001'",
-        "user_id: 'uuuAE000004' messaging: 'tttAA000002-9'"}) {
-    Session* added = payload.add_sessions();
-    *added = Record<Session>(session);
-    added->set_session_id("1");
-    added->set_active(true);
-    added->set_active2(true);
-    added->set_now(timestamp() / 1000);
-  }
-  Changes changes(Changes::SERVER);
-  engine_.database->presence()->UpdateFromPayload(payload.sessions(), {},
-                                                  &changes);
-  GetMessagingUsers_Request request;
-  GetMessagingUsers_Response response;
-  request.set_thread_id("tttAA000001");
-  EXPECT_TRUE(engine_.Call(&Handlers::GetMessagingUsers, request, &response));
+  Receive({"user_id: 'uuuAE000003' messaging: 'tttAA000001-7,tttAA000002-8'",
+           "user_id: 'uuuAE000002' messaging: 'tttAA000001'",
+           "user_id: 'uuuAE000004' messaging: 'tttAA000002-9'"});
+  const GetMessagingUsers_Response response = UsersIn("tttAA000001");
   ASSERT_EQ(response.users_size(), 2);
   EXPECT_EQ(response.users(0).user_id(), "uuuAE000002");
   EXPECT_EQ(response.users(0).newest_message_usec(), 0);
   EXPECT_EQ(response.users(1).user_id(), "uuuAE000003");
   EXPECT_EQ(response.users(1).newest_message_usec(), 7);
+}
+
+// Others know a thread that was made here by the server's id alone.
+TEST_F(MessagingPresenceTest, ANewThreadGoesByItsPresentId) {
+  const std::string temp_id = ID::NewTempId(proto::id::THREAD);
+  Store<Thread>({"id: '" + temp_id + "' dirty: 1"});
+  SendMessage_Request message;
+  message.mutable_message()->set_thread_id(temp_id);
+  EXPECT_TRUE(engine_.Call(&Handlers::SendMessage, message));
+  EXPECT_EQ(OwnPresence(temp_id, true, false), temp_id + "-0");
+  const std::string id = Save()[temp_id];
+  const int64_t usec =
+      engine_.Read<Message>(engine_.Ids("Message/" + id)[0])->created_usec();
+  const std::string presence = id + "-" + std::to_string(usec);
+  EXPECT_EQ(OwnPresence(id, false, true), presence);
+  EXPECT_EQ(OwnPresence(temp_id, true, true), presence);
+  EXPECT_EQ(OwnPresence("tttAA000001", false, true), id + "-0");
+
+  Receive({"user_id: 'uuuAE000002' messaging: '" + id + "-7'"});
+  EXPECT_EQ(UsersIn(temp_id).users_size(), 1);
+
+  // What was sent to it by either id counts once, with the newer number.
+  message.mutable_message()->set_thread_id(id);
+  EXPECT_TRUE(engine_.Call(&Handlers::SendMessage, message));
+  EXPECT_EQ(OwnPresence("tttAA000001", false, true), presence);
 }
 
 }  // namespace

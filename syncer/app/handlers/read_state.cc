@@ -7,7 +7,6 @@
 
 #include "handlers.pb.h"
 #include "syncer.pb.h"
-#include "syncer/app/application.h"
 #include "syncer/app/handlers/building_blocks.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/app/metrics.h"
@@ -241,19 +240,6 @@ bool Handlers::MarkAnnotationRead(const MarkAnnotationRead_Request& request,
   }
   edit.Changed(overlay, {UserDocumentOverlay::kSeenAnnotationsFieldNumber});
   return edit.Commit();
-}
-
-bool Handlers::ClearReceipt(const ClearReceipt_Request& request,
-                            ClearReceipt_Response*, Changes* changes) {
-  if (request.has_root_id()) {
-    database_->ClearRootReceipt(request.root_id(), changes);
-  }
-  return true;
-}
-
-bool Handlers::UpdateInbox(const UpdateInbox_Request& request,
-                           UpdateInbox_Response*, Changes*) {
-  return application_ && application_->UpdateInbox(request.user_initiated());
 }
 
 }  // namespace syncer

@@ -253,33 +253,5 @@ TEST_F(ReadStateTest, AnAnnotationIsListedOnceAmongTheSeen) {
   }
 }
 
-TEST_F(ReadStateTest, ARootLosesItsReceipt) {
-  Changes changes(Changes::SERVER);
-  EXPECT_TRUE(engine_.database->ApplySyncerResponse(
-      Record<proto::api::SyncerResponse>(
-          "payloads { threads { id: 'tttAA000001' sequence: 1 "
-          "part_checksum: 5 } } "
-          "group_marker_updates { root_id: 'tttAA000001' receipt { } }"),
-      &changes, Source::CHECKSUM));
-  const auto has_receipt = [this] {
-    proto::api::ChecksumRequest request;
-    engine_.database->FillReceiptChecksumRequest(&request);
-    return request.root_data(0).has_receipt();
-  };
-  ClearReceipt_Request request;
-  EXPECT_TRUE(engine_.Call(&Handlers::ClearReceipt, request));
-  EXPECT_TRUE(has_receipt());
-  request.set_root_id("tttAA000001");
-  EXPECT_TRUE(engine_.Call(&Handlers::ClearReceipt, request));
-  EXPECT_FALSE(has_receipt());
-}
-
-TEST_F(ReadStateTest, TheInboxIsFetchedAtOnce) {
-  const UpdateInbox_Request request;
-  EXPECT_FALSE(engine_.Call(&Handlers::UpdateInbox, request));
-  engine_.api.on().ZeroPartial = [](const auto&, auto*) { return true; };
-  EXPECT_TRUE(engine_.Call(&Handlers::UpdateInbox, request));
-}
-
 }  // namespace
 }  // namespace syncer

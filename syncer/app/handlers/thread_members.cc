@@ -65,21 +65,16 @@ void UpdateLevel(Edit* edit, const AccessUpdate& update, Level removed,
 void LeaveOwnFolders(Edit* edit, const std::string& thread_id,
                      const std::string& user_id,
                      const Updates& folder_updates) {
-  ForEachIn<FolderObject>(
-      edit, "FolderObject/object/" + thread_id, [&](FolderObject* entry) {
-        const Folder* folder = edit->Read<Folder>(entry->folder_id());
-        const bool is_updated =
-            std::any_of(folder_updates.begin(), folder_updates.end(),
-                        [&](const auto& update) {
-                          return update.id() == entry->folder_id();
-                        });
-        if (folder && !is_updated &&
-            folder->folder_type() == FolderEnum::PRIVATE &&
-            folder->creator_id() == user_id) {
-          RemoveFolderObject(edit, entry);
-        }
-        return true;
-      });
+  for (FolderObject* entry : EntriesOf(edit, thread_id)) {
+    const Folder* folder = edit->Read<Folder>(entry->folder_id());
+    const bool is_updated = std::any_of(
+        folder_updates.begin(), folder_updates.end(),
+        [&](const auto& update) { return update.id() == entry->folder_id(); });
+    if (folder && !is_updated && folder->folder_type() == FolderEnum::PRIVATE &&
+        folder->creator_id() == user_id) {
+      RemoveFolderObject(edit, entry);
+    }
+  }
 }
 
 // Of several updates for one id only the last counts.
@@ -132,12 +127,7 @@ bool IsMoveBetweenSharedFolders(Edit* edit, const Updates& updates,
 // Files the thread as the updates say. Answers whether more people see it then.
 bool UpdateFolders(Edit* edit, const std::string& thread_id,
                    const Updates& updates) {
-  std::vector<FolderObject*> entries;
-  ForEachIn<FolderObject>(edit, "FolderObject/object/" + thread_id,
-                          [&](FolderObject* entry) {
-                            entries.push_back(entry);
-                            return true;
-                          });
+  const std::vector<FolderObject*> entries = EntriesOf(edit, thread_id);
   const bool is_move = IsMoveBetweenSharedFolders(edit, updates, entries);
   bool is_shared = false;
   for (const AccessUpdate& update : updates) {

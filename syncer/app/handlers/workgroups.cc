@@ -25,19 +25,12 @@ bool Handlers::CreateWorkgroup(const CreateWorkgroup_Request& request,
       edit.Create<Workgroup>(ID::NewTempId(proto::id::WORKGROUP));
   workgroup->set_company_id(request.company_id());
   workgroup->set_workgroup_type(proto::teams::Enum::BUSINESS);
-  if (request.has_name()) workgroup->set_name(request.name());
-  if (request.has_description()) {
-    workgroup->set_description(request.description());
-  }
-  if (request.has_color()) workgroup->set_color(request.color());
-  if (request.has_icon()) workgroup->set_icon(request.icon());
-  if (request.has_company_privacy_settings()) {
-    *workgroup->mutable_company_privacy_settings() =
-        request.company_privacy_settings();
-  }
-  if (request.has_should_make_default()) {
-    workgroup->set_should_make_default(request.should_make_default());
-  }
+  SET_IF(workgroup, request, name);
+  SET_IF(workgroup, request, description);
+  SET_IF(workgroup, request, color);
+  SET_IF(workgroup, request, icon);
+  PUT_IF(workgroup, request, company_privacy_settings);
+  SET_IF(workgroup, request, should_make_default);
   if (request.should_create_default_chat_channel()) {
     workgroup->set_should_create_default_chat_channel(true);
   }
@@ -149,6 +142,22 @@ bool Handlers::UpdateWorkgroup(const UpdateWorkgroup_Request& request,
   }
   TAKE_MESSAGE(&edit, workgroup, request, company_privacy_settings,
                kCompanyPrivacySettingsFieldNumber);
+  return edit.Commit();
+}
+
+bool Handlers::PurgeWorkgroup(const PurgeWorkgroup_Request& request,
+                              PurgeWorkgroup_Response*, Changes* changes) {
+  Edit edit(database_->storage(), changes);
+  Workgroup* workgroup = edit.Read<Workgroup>(request.workgroup_id());
+  if (!workgroup) return false;
+  workgroup->set_deleted(true);
+  edit.Changed(workgroup, {Workgroup::kDeletedFieldNumber});
+  if (!edit.Commit()) return false;
+  Folder* folder = edit.Read<Folder>(workgroup->folder_id());
+  if (!folder) return false;
+  folder->clear_workgroup_id();
+  folder->set_is_root_shared_folder(true);
+  edit.Changed(folder);
   return edit.Commit();
 }
 

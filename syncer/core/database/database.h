@@ -52,6 +52,7 @@ class Changes;
 class NetworkDelegate;
 class Parcel;
 class Payload;
+class Section;
 
 // The local database of one signed-in user: the store on disk and everything
 // built over it.

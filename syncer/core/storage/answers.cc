@@ -142,7 +142,7 @@ class Storage::AnswerMerge {
         changes_(changes),
         write_(storage, changes) {}
 
-  // False as soon as a record could not be written.
+  // See Storage::SavePayloads.
   bool Run();
 
  private:
@@ -258,15 +258,10 @@ bool Storage::AnswerMerge::MergeRecord(const std::string& id, const Type& type,
 // id.
 bool Storage::AnswerMerge::TellsMore(const Type& type, const Message& answer,
                                      const Message& local) const {
+  if (IsNewer(type, answer, local)) return true;
+  if (!type.pending(local)) return false;
   const int64_t sequence = type.sequence(answer);
   const int64_t local_sequence = type.sequence(local);
-  if (local_sequence < sequence ||
-      (local_sequence == sequence &&
-       (type.modality(local) != type.modality(answer) ||
-        type.overlay_sequence(local) < type.overlay_sequence(answer)))) {
-    return true;
-  }
-  if (!type.pending(local)) return false;
   if (local_sequence > sequence) {
     const std::string id = type.id(answer);
     if (NetworkDelegate* delegate = storage_->network_delegate_) {
@@ -382,7 +377,7 @@ void Storage::AnswerMerge::MoveChunk(const std::string& old_key,
                                      const std::string& document_id,
                                      const std::string& row_id) {
   write_.batch()->Delete(old_key);
-  write_.batch()->Delete("d" + old_key);
+  write_.batch()->Delete("d" + old_key);  // its mark, if it has one
   CellChunk chunk;
   if (!ParseValue(value, &chunk) || chunk.rows().empty()) {
     LOG(ERROR) << "Moved a damaged row of " << thread_id << " as it is";

@@ -109,7 +109,7 @@ bool Storage::ClaimRecords(Payload* payload, leveldb::WriteBatch* batch) {
       batch->Delete(DirtyKey(id));
       return true;
     }
-    if (!type.dirty(*record) && !type.pending(*record)) {
+    if (!HasEdits(type, *record)) {
       LOG(ERROR) << "ID " << id
                  << " is not actually dirty but it was claimed to be as such "
                     "via the DirtyKey prefix scan, removing.";

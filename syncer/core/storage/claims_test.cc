@@ -58,6 +58,12 @@ TEST_F(ClaimsTest, AFailureToMarkItAsUnsentIsMadeUpFor) {
   EXPECT_TRUE(UpdateFromEditor(
       "sections { id: 's:rrrAC000001;cccAC000001' alt_rtml: 'a' }"));
   EXPECT_EQ(Claim().document_cell_sections_size(), 1);
+  ReopenUnread();
+  env_.fails_reads = true;
+  EXPECT_FALSE(storage()->UnclaimDirtyObjects());
+  env_.fails_reads = false;
+  EXPECT_EQ(Claim().document_cell_sections(0).cell_sections_size(), 1);
+
   env_.fails = [](const leveldb::Slice&) { return true; };
   EXPECT_FALSE(storage()->UnclaimDirtyObjects());
   env_.fails = nullptr;

@@ -5,7 +5,6 @@
 
 #include <map>
 #include <random>
-#include <set>
 
 #include "syncer/core/id.h"
 #include "syncer/core/storage/edit.h"

@@ -29,7 +29,7 @@ namespace {
 using google::protobuf::FieldDescriptor;
 
 constexpr int64_t kUsecPerDay = 86'400'000'000;
-constexpr size_t kLeastIdSize = 11;
+constexpr size_t kLeastIdSize = 11;  // of sections that can be edited
 
 // The fields that an edit changes.
 std::vector<const FieldDescriptor*> EditedFields(const Section& edit) {
@@ -200,8 +200,8 @@ void EditedDocument::UpdatePositionPaths(
   }
   for (const std::string& id : all_ids) {
     Section* section = Find(id);
-    if (section == nullptr || changed_set_.contains(section) ||
-        section->parents().ids().empty() ||
+    if (section == nullptr || section->id().size() < kLeastIdSize ||
+        changed_set_.contains(section) || section->parents().ids().empty() ||
         !touched_container_ids_.contains(section->parents().container_id())) {
       continue;
     }

@@ -159,6 +159,15 @@ TEST_F(EditorMergeTest, PositionPaths) {
   EXPECT_TRUE(UpdateFromEditor("sections { id: 'iiiAC000003' alt_rtml: 'a' }"));
   EXPECT_EQ(path("iiiAC000003"), "x-z-y");
 
+  // The server may send an id that is too short for an edit.
+  EXPECT_TRUE(
+      Apply("sections { id: 'temp:C:ab' sequence: 1 part_checksum: 1 "
+            "  thread_id: 'tttAA000001' document_id: 'dddAB000001' "
+            "  parents { ids: 'lllAC000001' container_id: 'lllAC000001' } }"));
+  EXPECT_TRUE(UpdateFromEditor("sections { id: 'lllAC000001' position: 'v' }"));
+  EXPECT_EQ(path("iiiAC000002"), "v-d");
+  EXPECT_EQ(path("temp:C:ab"), "");
+
   // Two sections that are each other's parent.
   EXPECT_TRUE(UpdateFromEditor(
       "sections { id: 'iiiAC000001' parents { ids: 'iiiAC000002' } } "

@@ -92,35 +92,5 @@ TEST_F(ParcelsTest, ThumbnailsGoWithTheirDocuments) {
   EXPECT_EQ(log_.errors().size(), 1u);
 }
 
-TEST_F(ParcelsTest, FragmentCollections) {
-  EXPECT_TRUE(
-      Apply("fragment_collections { id: 'Thread/all' updated_usec: 7 "
-            "  fragments { id: 'f1' updated_usec: 1 } "
-            "  fragments { id: 'f2' updated_usec: 2 } "
-            "  fragments { id: 'f3' deleted: true } } "
-            "fragment_collections { id: 'Thread/all' collection_extra_id: 'x' "
-            "  fragments { id: 'f1' updated_usec: 1 } }"));
-  EXPECT_EQ(Keys(),
-            (Texts{"fragment/Thread/all/x>/f1", "fragment/Thread/all>/f1",
-                   "fragment/Thread/all>/f2", "fragment_collection/Thread/all",
-                   "fragment_collection/Thread/all/x"}));
-  std::vector<proto::fragments::CollectionData> collections;
-  storage()->ReadFragmentCollections(&collections);
-  ASSERT_EQ(collections.size(), 5u);
-  EXPECT_EQ(collections[0].updated_usec(), 7);
-  EXPECT_EQ(collections[2].ShortDebugString(),
-            "fragment_collection_id: \"Company/thread/all\" updated_usec: 0");
-
-  EXPECT_TRUE(
-      Apply("fragment_collections { id: 'Thread/all' tombstone_usec: 2 } "
-            "fragment_collections { deleted: true }"));
-  std::map<std::string, proto::fragments::Fragment> fragments;
-  storage()->ReadFragments("fragment/", &fragments);
-  ASSERT_EQ(fragments.size(), 1u);
-  EXPECT_EQ(fragments.begin()->first, "fragment/Thread/all>/f2");
-  EXPECT_TRUE(Apply("fragment_collections { id: 'Thread/all' deleted: true }"));
-  EXPECT_EQ(Keys(), Texts{"fragment_collection/Thread/all/x"});
-}
-
 }  // namespace
 }  // namespace syncer

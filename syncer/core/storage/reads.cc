@@ -30,7 +30,7 @@ bool IsOfType(const AnyRecord& record, const Type& type) {
 }  // namespace
 
 bool Storage::Read(const Slice& id, Message* record, bool follow) const {
-  if (id.size() > 11 && id.starts_with("navigation:")) return false;
+  if (ID::IsNavigationId(id)) return false;
   const proto::id::Type id_type = ID::Type(id);
   if (id_type == proto::id::CELL_SECTION) {
     LOG(WARN) << "Cell " << id.ToString() << " should not be read directly.";

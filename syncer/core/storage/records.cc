@@ -2,8 +2,6 @@
 
 #include <google/protobuf/unknown_field_set.h>
 
-#include <set>
-
 #include "syncer/core/log.h"
 #include "syncer/core/types/type.h"
 
@@ -52,8 +50,7 @@ bool ParseValue(const leveldb::Slice& value,
                                         static_cast<int>(value.size()));
 }
 
-bool HasUnknownValue(const google::protobuf::Message& message,
-                     int field_number) {
+bool HasUnknownValue(const AnyRecord& message, int field_number) {
   const auto& fields = message.GetReflection()->GetUnknownFields(message);
   for (int i = 0; i < fields.field_count(); ++i) {
     if (fields.field(i).number() == field_number) return true;
@@ -63,6 +60,14 @@ bool HasUnknownValue(const google::protobuf::Message& message,
 
 bool HasEdits(const Type& type, const AnyRecord& record) {
   return type.dirty(record) || type.pending(record);
+}
+
+bool IsNewer(const Type& type, const AnyRecord& copy, const AnyRecord& stored) {
+  const int64_t sequence = type.sequence(copy);
+  const int64_t stored_sequence = type.sequence(stored);
+  if (sequence != stored_sequence) return sequence > stored_sequence;
+  return type.modality(copy) != type.modality(stored) ||
+         type.overlay_sequence(copy) > type.overlay_sequence(stored);
 }
 
 std::set<int> DirtyFields(const AnyRecord& record) {

@@ -27,6 +27,10 @@ bool HasUnknownValue(const AnyRecord& message, int field_number);
 // Whether the record has edits that were not sent or not answered.
 bool HasEdits(const Type& type, const AnyRecord& record);
 
+// Whether the server's copy of a record is newer than the stored one, edits
+// left aside.
+bool IsNewer(const Type& type, const AnyRecord& copy, const AnyRecord& stored);
+
 // The numbers of the fields with edits that were not sent.
 std::set<int> DirtyFields(const AnyRecord& record);
 

@@ -28,16 +28,6 @@ struct Record {
   const AnyRecord* message;
 };
 
-bool MustKeep(const Type& type, const AnyRecord& stored,
-              const AnyRecord& record) {
-  if (HasEdits(type, stored)) return true;
-  const int64_t sequence = type.sequence(record);
-  const int64_t stored_sequence = type.sequence(stored);
-  if (sequence != stored_sequence) return stored_sequence > sequence;
-  return type.modality(stored) == type.modality(record) &&
-         type.overlay_sequence(stored) >= type.overlay_sequence(record);
-}
-
 // Whether the checksums can count the record, if it is one that they do.
 bool IsComplete(const Type& type, const AnyRecord& record) {
   return HasEdits(type, record) || ID::IsTempId(type.id(record)) ||
@@ -101,7 +91,7 @@ bool Storage::ApplyPayloadObject(const Type& type, const Message& record,
                                  Source_Type source, WriteState* write) {
   const std::string id = type.id(record);
   const auto stored = ReadStored(id);
-  if (stored && MustKeep(type, *stored, record)) {
+  if (stored && (HasEdits(type, *stored) || !IsNewer(type, record, *stored))) {
     if (ForcesSafeToOpen(record) && !ID::IsTempId(id)) {
       checksum_->MarkRootIdSafeToOpen(id);
     }

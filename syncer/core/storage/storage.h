@@ -56,7 +56,6 @@ namespace proto {
 namespace fragments {
 class CollectionData;
 class Fragment;
-class FragmentCollection;
 }  // namespace fragments
 namespace id {
 class GroupTombstone;
@@ -79,10 +78,8 @@ class LocalIndexes;
 class NetworkDelegate;
 class Parcel;
 class Payload;
-class Payload_DocumentCellSections;
 class Presence;
 class Root;
-class Section;
 class Type;
 enum Parcel_Type : int;
 enum Source_Type : int;
@@ -90,9 +87,6 @@ enum Source_Type : int;
 class Storage {
  public:
   using Message = google::protobuf::Message;
-
-  // One write of records in progress (write_state.h). Internal.
-  class WriteState;
 
   // Everything is borrowed. The limit is for the snapshots of documents, in
   // bytes.
@@ -144,7 +138,7 @@ class Storage {
   void LoadType(proto::id::Type type, Payload* payload) const;
 
   // Calls back for every record whose id begins so, and for every cell of the
-  // threads whose ids do. Views of Tavrel records are left out.
+  // threads whose ids do. Tavrel records and their views are left out.
   void ForEachObject(
       const std::function<void(const Type& type, const leveldb::Slice& id,
                                const Message& record)>& callback,
@@ -192,7 +186,8 @@ class Storage {
 
   // Merges the server's answer to what was sent. Records and cells that the
   // answer leaves out count as answered; those with a temporary id as refused:
-  // they are deleted. False as soon as a write failed.
+  // they are deleted. False when not all of it could be merged: the rest stays
+  // marked as sent.
   bool SavePayloads(const Payload& sent, const Payload& answer,
                     Changes* changes);
 
@@ -311,6 +306,8 @@ class Storage {
   void DereferenceParcel(Parcel_Type type, const std::string& key);
 
  private:
+  class WriteState;  // one write of records in progress (write_state.h)
+
   // The record stored under just this id, or null. So for a damaged one: what
   // is left of it must not be written back or sent.
   std::unique_ptr<Message> ReadStored(const leveldb::Slice& id) const;

@@ -55,6 +55,13 @@ class StorageTest : public testing::Test {
                                    Source::PARTIAL);
   }
 
+  // Starts anew, with none of the records, cells and edits in memory.
+  void ReopenUnread() {
+    // Fills the part of the table that is read, and cached, when it is opened.
+    data_.db->Put("checksum/~", std::string(5000, 'x'));
+    data_.Reopen();
+  }
+
   // The stored record as text; empty when there is none.
   template <typename T>
   std::string Stored(const std::string& id) {

@@ -91,12 +91,11 @@ bool Storage::TombstoneCellSections(const GroupTombstone& tombstone,
     batch.Delete(scan.key());
     batch.Delete(DirtyChunkKey(tombstone.root_id(), scan.rest()));
   }
+  if (row_ids.empty()) return true;
   if (!Commit(&batch, changes)) return false;
   changes->AddTombstonedIds(row_ids);
-  if (!row_ids.empty()) {
-    LOG(DATA) << "TOMBSTONE " << row_ids.size() << " ROWS  ("
-              << tombstone.root_id() << ")";
-  }
+  LOG(DATA) << "TOMBSTONE " << row_ids.size() << " ROWS  ("
+            << tombstone.root_id() << ")";
   return true;
 }
 
@@ -107,6 +106,7 @@ bool Storage::RewriteObjectsOfType(
   const Type& type = Type::Get(id_type);
   const auto record = type.New();
   if (!record || !HasObjectKey(id_type)) return true;
+  const int failed_reads = db::FailedReads();
   bool complete = true;
   Changes changes(Changes::EDITOR);  // nobody is told
   WriteState write(this, &changes);
@@ -123,7 +123,7 @@ bool Storage::RewriteObjectsOfType(
     write.WriteObject(type, *record, Source::UNKNOWN);
     complete &= write.Commit();
   }
-  return complete;
+  return complete && db::FailedReads() == failed_reads;
 }
 
 }  // namespace syncer
