@@ -1,10 +1,10 @@
 #include "bench/allocations.h"
 
-#include <atomic>
 #include <cstdlib>
 #include <new>
 
-static std::atomic<int64_t> allocations{0};
+// One for each thread: a shared one would slow all benchmarks down.
+static thread_local int64_t allocations = 0;
 
 int64_t Allocations() { return allocations; }
 

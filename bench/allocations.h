@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-// How often this process has allocated memory with `new` so far.
+// How often this thread has allocated memory with `new` so far.
 int64_t Allocations();
 
 #endif  // BENCH_ALLOCATIONS_H_

@@ -20,6 +20,7 @@
 #include <vector>
 
 #include "autocomplete.pb.h"
+#include "bench/ids.h"
 #include "rollouts.pb.h"
 #include "syncer.pb.h"
 #include "syncer/core/autocomplete/autocomplete.h"
@@ -38,12 +39,6 @@ constexpr int kWords = 90'000;
 double AllocatedMegabytes() {
   const struct mallinfo2 info = mallinfo2();
   return static_cast<double>(info.uordblks + info.hblkhd) / 1e6;
-}
-
-std::string Id(char type, int number) {
-  std::string digits = std::to_string(number);
-  return "wxy" + std::string("A") + type + std::string(6 - digits.size(), '0') +
-         digits;
 }
 
 // An object and a word that leads to it; the word's number is its place in the

@@ -7,17 +7,16 @@
 
 #include <benchmark/benchmark.h>
 
-#include <cstdlib>
-#include <filesystem>
 #include <map>
 #include <memory>
 #include <string>
 
 #include "api.pb.h"
+#include "bench/ids.h"
 #include "bench/world.h"
 #include "syncer.pb.h"
 #include "syncer/core/changes.h"
-#include "syncer/core/database/database.h"
+#include "syncer/core/database/test_database.h"
 #include "syncer/core/log.h"
 #include "syncer/core/storage/keys.h"
 #include "syncer/core/types/type.h"
@@ -31,7 +30,6 @@ using google::protobuf::Arena;
 class FilledDatabase {
  public:
   explicit FilledDatabase(int count) {
-    CHECK(mkdtemp(folder_.data()) != nullptr);
     const auto database = Open();
     World world;
     proto::api::SyncerResponse response;
@@ -44,19 +42,16 @@ class FilledDatabase {
     CHECK(database->ApplySyncerResponse(response, &changes, Source::PARTIAL));
     CHECK(database->Initialize());
   }
-  ~FilledDatabase() { std::filesystem::remove_all(folder_); }
 
   std::unique_ptr<Database> Open() const {
     auto database = std::make_unique<Database>();
-    CHECK(database->Open(World::kUser, folder_, "https://api.wexa.example",
+    CHECK(database->Open(World::kUser, folder_.path(), TestDatabase::kServer,
                          false, true, true, nullptr, nullptr));
     return database;
   }
 
  private:
-  std::string folder_ =
-      (std::filesystem::temp_directory_path() / "database_bench_XXXXXX")
-          .string();
+  TemporaryFolder folder_;
 };
 
 const FilledDatabase& Filled(int count) {
@@ -112,7 +107,7 @@ void ApplyMessage(benchmark::State& state, char type, int number,
   CHECK(database->Initialize());
   proto::api::SyncerResponse response;
   Record* record = (response.mutable_payloads()->*add)();
-  *record = *database->LoadObject<Record>(World::Id(type, number));
+  *record = *database->LoadObject<Record>(Id(type, number));
   for (auto _ : state) {
     record->set_sequence(record->sequence() + 1);
     Changes changes(Changes::SERVER);

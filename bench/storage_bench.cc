@@ -8,6 +8,7 @@
 
 #include <chrono>
 
+#include "bench/ids.h"
 #include "bench/written_batches.h"
 #include "syncer/core/bytes.h"
 #include "testing/local_data.h"
@@ -20,12 +21,6 @@ double Seconds(const std::function<void()>& work) {
   work();
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - start)
       .count();
-}
-
-std::string Id(char type, int number) {
-  std::string id = "aaaA" + std::string(1, type) + "000000";
-  const std::string digits = std::to_string(number);
-  return id.replace(id.size() - digits.size(), digits.size(), digits);
 }
 
 template <typename T>

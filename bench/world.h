@@ -4,6 +4,7 @@
 #include <random>
 #include <string>
 
+#include "bench/ids.h"
 #include "syncer.pb.h"
 
 namespace syncer {
@@ -50,12 +51,6 @@ class World {
     User* user = AddRecord(0, 'E', payload->add_users());
     user->set_id(kUser);
     user->mutable_company_data()->set_id(kCompany);
-  }
-
-  static std::string Id(char type, int number) {
-    const std::string digits = std::to_string(number);
-    return std::string("wxyA") + type + std::string(6 - digits.size(), '0') +
-           digits;
   }
 
  private:

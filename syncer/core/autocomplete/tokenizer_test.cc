@@ -4,8 +4,7 @@
 
 #include <vector>
 
-#include "syncer.pb.h"
-#include "syncer/core/log.h"
+#include "testing/log_lines.h"
 
 namespace syncer::autocomplete {
 namespace {
@@ -62,12 +61,11 @@ TEST(Tokenizer, KeepsSpacesAndPunctuationWhenNormalising) {
 }
 
 TEST(Tokenizer, LogsTheBytesOfWhatIsNoUtf8) {
+  const LogLines log;
   EXPECT_EQ(Normalize("hi\xC3"), "");
-  google::protobuf::RepeatedPtrField<LogMessage> messages;
-  Log::instance()->CopyRecentMessages(&messages, 1);
-  ASSERT_EQ(messages.size(), 1);
-  EXPECT_EQ(messages[0].message(),
-            "Error converting UTF-8 to UTF-32: \\x68\\x69\\xc3");
+  EXPECT_EQ(log.errors(),
+            std::vector<std::string>{
+                "Error converting UTF-8 to UTF-32: \\x68\\x69\\xc3"});
 }
 
 }  // namespace

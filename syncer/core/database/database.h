@@ -248,7 +248,6 @@ class Database {
 
   const std::optional<int64_t> snapshot_capacity_;
   std::string user_id_;
-  std::string path_;
   std::atomic<NetworkDelegate*> network_delegate_{nullptr};
   std::atomic<bool> checksums_in_sync_expected_{false};
   std::atomic<bool> checksums_in_sync_{false};

@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include "syncer/core/clock.h"
 #include "syncer/core/database/test_database.h"
 
 namespace syncer {

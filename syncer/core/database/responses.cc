@@ -29,7 +29,7 @@ bool Database::ApplySyncerResponse(const proto::api::SyncerResponse& response,
     preferences_->SetRolloutState(payload.rollout_state(), changes);
   }
   for (const auto& tombstone : response.group_tombstones()) {
-    storage_->Tombstone(tombstone, changes);
+    if (!storage_->Tombstone(tombstone, changes)) return false;
   }
   if (!storage_->ApplyPayload(payload, changes, source)) return false;
 

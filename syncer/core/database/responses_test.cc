@@ -78,6 +78,35 @@ TEST(Responses, MovesNoCheckpointPastWhatWasNotStored) {
   EXPECT_EQ(database.Read(""), stored);
 }
 
+TEST(Responses, MovesNoCheckpointPastWhatWasNotWithdrawn) {
+  for (const char* type : {"THREAD", "CELL_SECTION"}) {
+    SCOPED_TRACE(type);
+    TestDatabase database;
+    ASSERT_TRUE(database.Apply(
+        std::string("payloads { min_updated_usec: 1 ") + kThread + "}",
+        Source::PARTIAL));
+    database->storage()->db()->Put("chunk/tttAA000001/rrrAC000001", "");
+    const auto stored = database.Read("");
+    const auto response = Record<proto::api::SyncerResponse>(
+        std::string("payloads { min_updated_usec: 2 } group_tombstones {"
+                    "  root_id: 'tttAA000001' tombstone_type: ALL"
+                    "  group_id_type: ") +
+        type + " }");
+    Changes changes(Changes::SERVER);
+    {
+      const FullDisk full_disk;
+      EXPECT_FALSE(
+          database->ApplySyncerResponse(response, &changes, Source::PARTIAL));
+    }
+    EXPECT_EQ(database.Read(""), stored);
+    EXPECT_EQ(changes.tombstoned_ids().size(), 0u);
+    database.Open();
+    EXPECT_TRUE(
+        database->ApplySyncerResponse(response, &changes, Source::PARTIAL));
+    EXPECT_EQ(changes.tombstoned_ids().size(), 1u);
+  }
+}
+
 TEST(Responses, KeepsRootsAndTheirReceipts) {
   TestDatabase database;
   ASSERT_TRUE(database.Apply(

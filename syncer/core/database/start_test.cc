@@ -139,7 +139,7 @@ TEST(Start, BringsAnOlderDatabaseUpToDate) {
   ASSERT_EQ(database.Read("index/ThreadRecordView/").size(), 1u);
   db::DB* const db = database->storage()->db();
   for (const auto& [key, value] : indexes) db->Put(key + "stale", "");
-  db->Put(top_level, "").ok();
+  db->Put(top_level, "");
   db->Put("preference/perform_index_upgrade_THREAD_MEMBER_1", "1");
   db->Put("preference/resync_thread_members3", "1");
 

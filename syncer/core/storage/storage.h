@@ -209,8 +209,9 @@ class Storage {
   bool ApplyPayload(const Payload& payload, Changes* changes,
                     Source_Type source);
 
-  // Deletes the records of one type and root that the server withdrew.
-  void Tombstone(const proto::id::GroupTombstone& tombstone, Changes* changes);
+  // Deletes the records of one type and root that the server withdrew. False
+  // when a write failed.
+  bool Tombstone(const proto::id::GroupTombstone& tombstone, Changes* changes);
 
   // Marks all records of a type, or those selected, so that the server sends
   // them again.
@@ -337,7 +338,7 @@ class Storage {
   bool QueuePendingParcel(const Parcel& parcel,
                           leveldb::WriteBatch* batch) const;
 
-  void TombstoneCellSections(const proto::id::GroupTombstone& tombstone,
+  bool TombstoneCellSections(const proto::id::GroupTombstone& tombstone,
                              Changes* changes);
 
   // Deletes the oldest snapshots until the total is within the limit. Answers

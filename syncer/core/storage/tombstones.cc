@@ -34,19 +34,19 @@ bool IsWithdrawn(const GroupTombstone& tombstone, const Type& type,
 
 }  // namespace
 
-void Storage::Tombstone(const GroupTombstone& tombstone, Changes* changes) {
+bool Storage::Tombstone(const GroupTombstone& tombstone, Changes* changes) {
   const proto::id::Type id_type = tombstone.group_id_type();
-  if (!IsKnown(tombstone) || tombstone.root_id().empty()) return;
+  if (!IsKnown(tombstone) || tombstone.root_id().empty()) return true;
   if (id_type == proto::id::CELL_SECTION) {
-    TombstoneCellSections(tombstone, changes);
-    return;
+    return TombstoneCellSections(tombstone, changes);
   }
   const Type& type = Type::Get(id_type);
   const auto record = type.New();
-  if (!record || !HasObjectKey(id_type)) return;
+  if (!record || !HasObjectKey(id_type)) return true;
 
   const int64_t start_usec = timestamp();
   std::vector<std::string> ids;
+  bool complete = true;
   WriteState write(this, changes);
   const db::Snapshot snapshot(db_);
   for (const auto& prefix : RootObjectPrefixes(id_type, tombstone.root_id())) {
@@ -59,22 +59,27 @@ void Storage::Tombstone(const GroupTombstone& tombstone, Changes* changes) {
         continue;
       }
       write.RemoveObject(type, record.get());
-      if (write.Commit()) ids.push_back(type.id(*record));
+      if (write.Commit()) {
+        ids.push_back(type.id(*record));
+      } else {
+        complete = false;
+      }
     }
   }
-  if (ids.empty()) return;
+  if (ids.empty()) return complete;
   changes->AddTombstonedIds(ids);
   LOG(DATA) << "TOMBSTONE " << ids.size() << " ("
             << (ids.size() == 1 ? ids[0] : ids.front() + "..." + ids.back())
             << ") in " << static_cast<double>(timestamp() - start_usec) / 1000.0
             << "ms";
+  return complete;
 }
 
-void Storage::TombstoneCellSections(const GroupTombstone& tombstone,
+bool Storage::TombstoneCellSections(const GroupTombstone& tombstone,
                                     Changes* changes) {
   if (tombstone.tombstone_type() != GroupTombstone::ALL) {
     LOG(ERROR) << "Received non-ALL GroupTombstone for cell sections";
-    return;
+    return true;
   }
   const Lock lock(&mutex_);
   leveldb::WriteBatch batch;
@@ -86,10 +91,12 @@ void Storage::TombstoneCellSections(const GroupTombstone& tombstone,
     batch.Delete(scan.key());
     batch.Delete(DirtyChunkKey(tombstone.root_id(), scan.rest()));
   }
-  if (row_ids.empty() || !Commit(&batch, changes)) return;
+  if (row_ids.empty()) return true;
+  if (!Commit(&batch, changes)) return false;
   changes->AddTombstonedIds(row_ids);
   LOG(DATA) << "TOMBSTONE " << row_ids.size() << " ROWS  ("
             << tombstone.root_id() << ")";
+  return true;
 }
 
 // Each record is written by itself: a failure leaves the others to go on with.

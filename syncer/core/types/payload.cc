@@ -60,22 +60,6 @@ constexpr TypeField kFields[] = {
 
 }  // namespace
 
-const std::set<proto::id::Type> PRIMED_TYPES_ = {
-    proto::id::THREAD,
-    proto::id::DOCUMENT,
-    proto::id::USER,
-    proto::id::CONTACT,
-    proto::id::FOLDER,
-    proto::id::FOLDER_MEMBER,
-    proto::id::FOLDER_OBJECT,
-    proto::id::WORKGROUP,
-    proto::id::USER_REQUEST,
-    proto::id::COMPANY,
-    proto::id::COMPANY_MEMBER,
-    proto::id::SIGNAL,
-    proto::id::INVITED_COMPANY_MEMBER,
-    proto::id::ELEMENT_CONFIG};
-
 bool ForEachPayloadObject(
     const Payload& payload,
     const std::function<bool(const std::string& id, const Type& type,
@@ -105,13 +89,6 @@ const FieldDescriptor* PayloadField(proto::id::Type type) {
 Record* AddPayloadObject(Payload* payload, const leveldb::Slice& id) {
   const FieldDescriptor* field = PayloadField(ID::Type(id));
   return field ? payload->GetReflection()->AddMessage(payload, field) : nullptr;
-}
-
-bool ParcelType::IsKnown(int type) { return Parcel_Type_IsValid(type); }
-
-bool ParcelType::KeyLess(const std::string& version, const std::string& other) {
-  return version.size() != other.size() ? version.size() < other.size()
-                                        : version < other;
 }
 
 }  // namespace syncer

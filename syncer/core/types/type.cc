@@ -211,4 +211,27 @@ void Type::SetChecksumMarker(Record* record) const {
   SetUInt64(record, kModality, CHECKSUM_MARKER_);
 }
 
+const std::set<proto::id::Type> PRIMED_TYPES_ = {
+    proto::id::THREAD,
+    proto::id::DOCUMENT,
+    proto::id::USER,
+    proto::id::CONTACT,
+    proto::id::FOLDER,
+    proto::id::FOLDER_MEMBER,
+    proto::id::FOLDER_OBJECT,
+    proto::id::WORKGROUP,
+    proto::id::USER_REQUEST,
+    proto::id::COMPANY,
+    proto::id::COMPANY_MEMBER,
+    proto::id::SIGNAL,
+    proto::id::INVITED_COMPANY_MEMBER,
+    proto::id::ELEMENT_CONFIG};
+
+bool ParcelType::IsKnown(int type) { return Parcel_Type_IsValid(type); }
+
+bool ParcelType::KeyLess(const std::string& version, const std::string& other) {
+  return version.size() != other.size() ? version.size() < other.size()
+                                        : version < other;
+}
+
 }  // namespace syncer

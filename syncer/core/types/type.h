@@ -23,8 +23,9 @@
 #include <string>
 
 namespace google::protobuf {
+class FieldDescriptor;
 class Message;
-}
+}  // namespace google::protobuf
 namespace leveldb {
 class WriteBatch;
 }
@@ -39,7 +40,6 @@ class Checksum;
 class LocalIndexes;
 class Payload;
 class Storage;
-enum Parcel_Type : int;
 enum Source_Type : int;
 
 class Type {
