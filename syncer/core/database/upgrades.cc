@@ -10,6 +10,7 @@
 #include "syncer/core/changes.h"
 #include "syncer/core/clock.h"
 #include "syncer/core/database/database.h"
+#include "syncer/core/db.h"
 #include "syncer/core/log.h"
 #include "syncer/core/types/type.h"
 
@@ -77,6 +78,15 @@ double MillisecondsSince(int64_t start_usec) {
   return (steady_timestamp() - start_usec) / 1000.0;
 }
 
+// Writes indexes made anew of what was read, unless the disk failed a read
+// since the count: entries would be missing.
+leveldb::Status WriteIndexes(db::DB* db, leveldb::WriteBatch* batch,
+                             int failed_reads) {
+  return db::FailedReads() == failed_reads
+             ? db->Write(batch)
+             : leveldb::Status::IOError("stored data unreadable");
+}
+
 }  // namespace
 
 bool Database::PerformUpgrades() {
@@ -135,6 +145,7 @@ bool Database::UpgradeIndexes(const IndexUpgrade& upgrade) {
   int count = 0;
 
   Lock lock(storage_->mutex());
+  const int failed_reads = db::FailedReads();
   leveldb::WriteBatch batch;
   index_->Clear(
       &batch, type.prototype()->GetDescriptor()->name() + "/" + upgrade.family);
@@ -150,8 +161,8 @@ bool Database::UpgradeIndexes(const IndexUpgrade& upgrade) {
           ++count;
         }
       });
-  if (!Storage::CheckWriteStatus(db_->Write(&batch), nullptr,
-                                 network_delegate_)) {
+  if (!Storage::CheckWriteStatus(WriteIndexes(db_.get(), &batch, failed_reads),
+                                 nullptr, network_delegate_)) {
     return false;
   }
   LOG(INFO) << "Updated indexes " << name << " with " << count
@@ -166,6 +177,7 @@ bool Database::RebuildIndexes(Changes* changes) {
   if (!changes) changes = &unreported;
 
   Lock lock(storage_->mutex());
+  const int failed_reads = db::FailedReads();
   leveldb::WriteBatch batch;
   index_->ClearAll(&batch);
   const auto update = [&](const Type& type,
@@ -184,8 +196,8 @@ bool Database::RebuildIndexes(Changes* changes) {
       [&](const leveldb::Slice&, const google::protobuf::Message& record) {
         update(views, record);
       });
-  if (!Storage::CheckWriteStatus(db_->Write(&batch), changes,
-                                 network_delegate_)) {
+  if (!Storage::CheckWriteStatus(WriteIndexes(db_.get(), &batch, failed_reads),
+                                 changes, network_delegate_)) {
     return false;
   }
   LOG(INFO) << "Upgraded indexes for all types in " << MillisecondsSince(start)

@@ -45,6 +45,7 @@ bool Storage::Tombstone(const GroupTombstone& tombstone, Changes* changes) {
   if (!record || !HasObjectKey(id_type)) return true;
 
   const int64_t start_usec = timestamp();
+  const int failed_reads = db::FailedReads();
   std::vector<std::string> ids;
   bool complete = true;
   WriteState write(this, changes);
@@ -66,6 +67,7 @@ bool Storage::Tombstone(const GroupTombstone& tombstone, Changes* changes) {
       }
     }
   }
+  complete &= db::FailedReads() == failed_reads;
   if (ids.empty()) return complete;
   changes->AddTombstonedIds(ids);
   LOG(DATA) << "TOMBSTONE " << ids.size() << " ("
