@@ -15,7 +15,18 @@ using leveldb::Status;
 
 constexpr uint64_t kRoomBesideLogs = 4 << 20;
 
+// Of this thread's reads: those that have ended and failed, and the scans under
+// way, which skip what they cannot read and go on.
 thread_local int failed_reads = 0;
+thread_local std::vector<const leveldb::Iterator*> open_scans;
+
+bool IsFailedRead(const Status& status) { return status.IsIOError(); }
+
+int CountFailedReads() {
+  int count = failed_reads;
+  for (const auto* scan : open_scans) count += IsFailedRead(scan->status());
+  return count;
+}
 
 // Every key of the store as it is now, from the first one. The blocks read are
 // not kept in memory.
@@ -71,7 +82,7 @@ Status DB::Get(const Slice& key, std::string* value,
                const leveldb::ReadOptions& options) const {
   if (!leveldb_) return Status::OK();
   const Status status = leveldb_->Get(options, key, value);
-  if (status.IsIOError()) ++failed_reads;
+  if (IsFailedRead(status)) ++failed_reads;
   return status;
 }
 
@@ -113,7 +124,14 @@ Status DB::Clear() {
   return all->status();
 }
 
-int FailedReads() { return failed_reads; }
+bool IsEmpty(const leveldb::WriteBatch& batch) {
+  static const size_t kEmptySize = leveldb::WriteBatch().ApproximateSize();
+  return batch.ApproximateSize() == kEmptySize;
+}
+
+ReadWatch::ReadWatch() : failed_before_(CountFailedReads()) {}
+
+bool ReadWatch::failed() const { return CountFailedReads() != failed_before_; }
 
 Snapshot::Snapshot(const DB* db)
     : leveldb_(db->leveldb()),
@@ -138,6 +156,7 @@ Scan::Scan(const DB* db, const Snapshot& snapshot, std::string prefix,
       iterator_(db->leveldb() ? db->leveldb()->NewIterator(
                                     snapshot.read_options(fill_cache))
                               : leveldb::NewEmptyIterator()) {
+  open_scans.push_back(iterator_.get());
   iterator_->Seek(prefix_);
 }
 
@@ -145,9 +164,10 @@ Scan::Scan(const DB* db, std::string prefix, bool fill_cache)
     : Scan(db, Snapshot(db), std::move(prefix), fill_cache) {}
 
 Scan::~Scan() {
+  std::erase(open_scans, iterator_.get());
   const Status status = iterator_->status();
   if (status.ok()) return;
-  if (status.IsIOError()) ++failed_reads;
+  if (IsFailedRead(status)) ++failed_reads;
   LOG(ERROR) << "Not all of \"" << prefix_
              << "\" could be read: " << status.ToString();
 }

@@ -85,10 +85,20 @@ class DB {
   size_t max_batch_size_ = 10 << 20;
 };
 
-// How many reads of this thread the disk failed: a DB::Get at once, a Scan when
-// it ends. What was there is not known: who writes anew what was read compares
-// the count from before the reads, or could replace what was not seen.
-int FailedReads();
+bool IsEmpty(const leveldb::WriteBatch& batch);
+
+// Tells whether the disk failed one of this thread's reads, by DB::Get or a
+// Scan, since the object was made. What was there is then not known, and a
+// write could replace it unseen. Storage's writes keep one by themselves.
+class ReadWatch {
+ public:
+  ReadWatch();
+
+  bool failed() const;
+
+ private:
+  const int failed_before_;
+};
 
 // The store as it was when the object was made.
 class Snapshot {
@@ -109,7 +119,8 @@ class Snapshot {
 };
 
 // A walk over the keys that begin with a prefix, in order, on one state of the
-// store. What the disk fails to give is left out and logged.
+// store. What the disk fails to give is left out and logged. It stays on the
+// thread that made it.
 //
 //   for (Scan scan(db, "dirty/"); scan.Valid(); scan.Next()) {
 //     Use(scan.rest(), scan.value());

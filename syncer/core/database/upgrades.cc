@@ -78,15 +78,6 @@ double MillisecondsSince(int64_t start_usec) {
   return (steady_timestamp() - start_usec) / 1000.0;
 }
 
-// Writes indexes made anew of what was read, unless the disk failed a read
-// since the count: entries would be missing.
-leveldb::Status WriteIndexes(db::DB* db, leveldb::WriteBatch* batch,
-                             int failed_reads) {
-  return db::FailedReads() == failed_reads
-             ? db->Write(batch)
-             : leveldb::Status::IOError("stored data unreadable");
-}
-
 }  // namespace
 
 bool Database::PerformUpgrades() {
@@ -144,27 +135,23 @@ bool Database::UpgradeIndexes(const IndexUpgrade& upgrade) {
   const Type& type = Type::Get(upgrade.type);
   int count = 0;
 
-  Lock lock(storage_->mutex());
-  const int failed_reads = db::FailedReads();
-  leveldb::WriteBatch batch;
-  index_->Clear(
-      &batch, type.prototype()->GetDescriptor()->name() + "/" + upgrade.family);
-  storage_->ReadType(
-      upgrade.type,
-      [&](const leveldb::Slice&, const google::protobuf::Message& record) {
-        Changes unreported(Changes::EDITOR);
-        if (!upgrade.add_entry) {
-          type.UpdateIndexes(&batch, storage_.get(), user_id_, record,
-                             /*remove=*/false, &unreported);
-          ++count;
-        } else if (upgrade.add_entry(record, &batch, &unreported)) {
-          ++count;
-        }
-      });
-  if (!Storage::CheckWriteStatus(WriteIndexes(db_.get(), &batch, failed_reads),
-                                 nullptr, network_delegate_)) {
-    return false;
-  }
+  const auto write_anew = [&](leveldb::WriteBatch* batch) {
+    index_->Clear(batch, type.prototype()->GetDescriptor()->name() + "/" +
+                             upgrade.family);
+    storage_->ReadType(
+        upgrade.type,
+        [&](const leveldb::Slice&, const google::protobuf::Message& record) {
+          Changes unreported(Changes::EDITOR);
+          if (!upgrade.add_entry) {
+            type.UpdateIndexes(batch, storage_.get(), user_id_, record,
+                               /*remove=*/false, &unreported);
+            ++count;
+          } else if (upgrade.add_entry(record, batch, &unreported)) {
+            ++count;
+          }
+        });
+  };
+  if (!storage_->WriteKeys(write_anew, nullptr)) return false;
   LOG(INFO) << "Updated indexes " << name << " with " << count
             << " objects; took " << MillisecondsSince(start) << "ms";
   return true;
@@ -176,30 +163,26 @@ bool Database::RebuildIndexes(Changes* changes) {
   Changes unreported(Changes::EDITOR);
   if (!changes) changes = &unreported;
 
-  Lock lock(storage_->mutex());
-  const int failed_reads = db::FailedReads();
-  leveldb::WriteBatch batch;
-  index_->ClearAll(&batch);
-  const auto update = [&](const Type& type,
-                          const google::protobuf::Message& record) {
-    type.UpdateIndexes(&batch, storage_.get(), user_id_, record,
-                       /*remove=*/false, changes);
+  const auto write_anew = [&](leveldb::WriteBatch* batch) {
+    index_->ClearAll(batch);
+    const auto update = [&](const Type& type,
+                            const google::protobuf::Message& record) {
+      type.UpdateIndexes(batch, storage_.get(), user_id_, record,
+                         /*remove=*/false, changes);
+    };
+    storage_->ForEachObject(
+        [&](const Type& type, const leveldb::Slice&,
+            const google::protobuf::Message& record) { update(type, record); },
+        "");
+    // Their keys are of another form, which that walk does not visit.
+    const Type& views = Type::Get(proto::id::TAVREL_RECORD_VIEW);
+    storage_->ReadType(
+        views.type(),
+        [&](const leveldb::Slice&, const google::protobuf::Message& record) {
+          update(views, record);
+        });
   };
-  storage_->ForEachObject(
-      [&](const Type& type, const leveldb::Slice&,
-          const google::protobuf::Message& record) { update(type, record); },
-      "");
-  // Their keys are of another form, which that walk does not visit.
-  const Type& views = Type::Get(proto::id::TAVREL_RECORD_VIEW);
-  storage_->ReadType(
-      views.type(),
-      [&](const leveldb::Slice&, const google::protobuf::Message& record) {
-        update(views, record);
-      });
-  if (!Storage::CheckWriteStatus(WriteIndexes(db_.get(), &batch, failed_reads),
-                                 changes, network_delegate_)) {
-    return false;
-  }
+  if (!storage_->WriteKeys(write_anew, changes)) return false;
   LOG(INFO) << "Upgraded indexes for all types in " << MillisecondsSince(start)
             << "ms";
   return true;

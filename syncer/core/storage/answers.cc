@@ -199,7 +199,7 @@ bool Storage::AnswerMerge::Run() {
   for (const auto& entry : sent_.document_cell_sections()) {
     if (!RevertCells(entry)) return false;
   }
-  return complete_;
+  return write_.Commit() && complete_;
 }
 
 bool Storage::AnswerMerge::MergeRecord(const std::string& id, const Type& type,

@@ -39,11 +39,10 @@ bool Storage::ClaimDirtyObjects(Payload* payload, std::string* client_id,
   // Cells that are marked as sent would not be sent again.
   if (must_unclaim_) UnclaimDirtyObjects();
   leveldb::WriteBatch batch;
-  const size_t empty_size = batch.ApproximateSize();
   const bool claimed_records = ClaimRecords(payload, &batch);
   const bool claimed_cells = ClaimCells(payload, &batch);
   // Marks without edits are deleted also when there is nothing to send.
-  if (batch.ApproximateSize() == empty_size) return false;
+  if (db::IsEmpty(batch)) return false;
 
   std::string used_client_id = client_id_;
   int64_t mark = max_client_sequence_;
@@ -57,7 +56,7 @@ bool Storage::ClaimDirtyObjects(Payload* payload, std::string* client_id,
     batch.Put(Preferences::Key("max_client_sequence"), std::to_string(mark));
   }
   last_client_sequence_ = *sequence;
-  if (!Commit(&batch, changes)) {
+  if (!CommitMarks(&batch, changes)) {
     LOG(ERROR) << "Could not write SavePayloads";
     return false;
   }
@@ -65,6 +64,13 @@ bool Storage::ClaimDirtyObjects(Payload* payload, std::string* client_id,
   max_client_sequence_ = mark;
   *client_id = client_id_;
   return claimed_records || claimed_cells;
+}
+
+// Unlike other writes these go on when the disk fails a read: they change only
+// what they have seen, and one unreadable record must not keep all other edits
+// from the server.
+bool Storage::CommitMarks(leveldb::WriteBatch* batch, Changes* changes) {
+  return CheckWriteStatus(db_->Write(batch), changes, network_delegate_);
 }
 
 // Fills in the id of the store's client and raises the sequence above the
@@ -98,9 +104,9 @@ bool Storage::ClaimRecords(Payload* payload, leveldb::WriteBatch* batch) {
   ForEachDirtyKey([&](const leveldb::Slice& dirty_id) {
     const std::string id = dirty_id.ToString();
     const Type& type = Type::Get(id);
-    const int failed_reads = db::FailedReads();
+    const db::ReadWatch reads;
     const auto record = ReadStored(id);
-    if (db::FailedReads() != failed_reads) {
+    if (reads.failed()) {
       LOG(ERROR) << "Could not read " << id << ", which waits to be sent";
       return true;
     }
@@ -138,9 +144,9 @@ bool Storage::ClaimCells(Payload* payload, leveldb::WriteBatch* batch) {
   ForEachDirtyChunkKey(
       [&](const leveldb::Slice& thread_id, const leveldb::Slice& row_id) {
         CellChunk chunk;
-        const int failed_reads = db::FailedReads();
+        const db::ReadWatch reads;
         if (!ReadCellChunk(thread_id, row_id, &chunk, /*follow=*/false)) {
-          if (db::FailedReads() != failed_reads) return true;  // stays marked
+          if (reads.failed()) return true;  // stays marked
           LOG(ERROR) << "ERROR Dirty chunk " << thread_id.ToString() << " "
                      << row_id.ToString() << " no longer in database";
           batch->Delete(DirtyChunkKey(thread_id, row_id));
@@ -170,7 +176,7 @@ bool Storage::ClaimCells(Payload* payload, leveldb::WriteBatch* batch) {
 
 bool Storage::UnclaimDirtyObjects() {
   const Lock lock(&mutex_);
-  const int failed_reads = db::FailedReads();
+  const db::ReadWatch reads;
   leveldb::WriteBatch batch;
   ForEachDirtyKey([&](const leveldb::Slice& id) {
     const auto record = ReadStored(id);
@@ -191,7 +197,7 @@ bool Storage::UnclaimDirtyObjects() {
     if (changed) batch.Put(ChunkKey(thread_id, row_id), ToBytes(chunk));
     return true;
   });
-  must_unclaim_ = !Commit(&batch, nullptr) || db::FailedReads() != failed_reads;
+  must_unclaim_ = !CommitMarks(&batch, nullptr) || reads.failed();
   return !must_unclaim_;
 }
 

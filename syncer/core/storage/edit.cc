@@ -17,6 +17,7 @@ void Edit::Changed(AnyRecord* record, std::initializer_list<int> fields) {
 }
 
 bool Edit::Commit() {
+  if (!storage_->CheckReads(reads_, changes_)) return false;
   if (changed_.empty()) return true;
   if (!storage_->Write(changed_, changes_)) return false;
   changed_.clear();
@@ -35,7 +36,6 @@ AnyRecord* Edit::ReadRecord(const std::string& id, const AnyRecord& empty,
   std::unique_ptr<AnyRecord> record(empty.New());
   if (!storage_->Read(id, record.get(), follow)) return nullptr;
   const std::string record_id = Type::Get(id).id(*record);
-  if (record_id.empty()) return nullptr;
   // It may have been read by the id that replaced this one.
   return records_.try_emplace(record_id, std::move(record)).first->second.get();
 }

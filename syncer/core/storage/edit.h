@@ -60,7 +60,8 @@ class Edit {
 
   // Writes all changed and created records in one batch. Where a later step
   // reads an index that an earlier one changes, commit there and go on. True
-  // when nothing had to be written.
+  // when nothing had to be written. False, and nothing is, once the disk has
+  // failed any read of this thread since the edit was made.
   bool Commit();
 
  private:
@@ -73,6 +74,7 @@ class Edit {
 
   Storage* const storage_;
   Changes* const changes_;
+  const db::ReadWatch reads_;
   std::unique_ptr<Lock> lock_;
   // By the id that the record itself has.
   std::map<std::string, std::unique_ptr<google::protobuf::Message>> records_;

@@ -339,7 +339,7 @@ bool Storage::UpdateFromEditor(
   }
 
   std::vector<Message*> records = document.changed();
-  if (records.empty() && chunks.empty()) return true;
+  if (records.empty() && chunks.empty()) return write.Commit();
   // An edited personal document comes up in the inbox, once a day.
   auto thread = Read<Thread>(thread_id);
   if (thread && thread->personal() &&

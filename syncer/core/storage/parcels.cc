@@ -26,16 +26,15 @@ bool ReadValue(const db::DB* db, const std::string& key, Parcel* parcel) {
   leveldb::ReadOptions options;
   options.fill_cache = false;
   std::string value;
-  if (!db->Get(key, &value, options).ok()) return false;
-  ParseValue(value, parcel);
-  return true;
+  return db->Get(key, &value, options).ok() && ParseValue(value, parcel);
 }
 
 bool ReadWithPrefix(const db::DB* db, const std::string& prefix,
                     std::vector<Parcel>* parcels) {
   const size_t count = parcels->size();
   for (db::Scan scan(db, prefix); scan.Valid(); scan.Next()) {
-    ParseValue(scan.value(), &parcels->emplace_back());
+    if (!ParseValue(scan.value(), &parcels->emplace_back()))
+      parcels->pop_back();
   }
   return parcels->size() > count;
 }
@@ -63,10 +62,11 @@ bool Storage::ReadParcelsOfType(Parcel_Type type,
                                 std::vector<Parcel>* parcels) const {
   const size_t count = parcels->size();
   for (db::Scan scan(db_, ParcelKey(type, "")); scan.Valid(); scan.Next()) {
-    Parcel& parcel = parcels->emplace_back();
-    ParseValue(scan.value(), &parcel);
+    Parcel parcel;
+    if (!ParseValue(scan.value(), &parcel)) continue;
     parcel.set_type(type);
     parcel.set_key(scan.rest().ToString());
+    parcels->push_back(std::move(parcel));
   }
   return parcels->size() > count;
 }
@@ -90,21 +90,20 @@ bool Storage::QueueParcelDownloads(
 
 bool Storage::FinalizePendingParcel(const Parcel& parcel, Changes* changes) {
   const Parcel_Type type = parcel.type();
-  const Lock lock(&mutex_);
+  WriteState write(this, changes);
   Parcel pending;
   if (!ReadPendingParcel(type, parcel.key(), &pending) ||
       pending.version() != parcel.version()) {
     return false;
   }
-  leveldb::WriteBatch batch;
-  batch.Delete(ParcelPendingKey(type, parcel.key()));
+  write.batch()->Delete(ParcelPendingKey(type, parcel.key()));
   Parcel held;
   if (!ReadParcel(type, parcel.key(), &held) ||
       ParcelType::KeyLess(held.version(), parcel.version())) {
-    batch.Put(ParcelKey(type, parcel.key()), ToBytes(parcel));
+    write.batch()->Put(ParcelKey(type, parcel.key()), ToBytes(parcel));
     changes->AddParcel(parcel);
   }
-  return Commit(&batch, changes);
+  return write.Commit();
 }
 
 bool Storage::ApplyParcels(const Payload& payload, Changes* changes) {

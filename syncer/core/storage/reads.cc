@@ -21,10 +21,11 @@ bool CanScan(proto::id::Type type) {
   return type != proto::id::CELL_SECTION;
 }
 
-// The two types of describe views share their keys' beginning, and a view's key
-// does not tell its id.
-bool IsOfType(const AnyRecord& record, const Type& type) {
-  return ID::Type(type.id(record)) == type.type();
+bool GetRecord(const db::DB* db, const Type& type, const Slice& id,
+               AnyRecord* record) {
+  const std::string key = ObjectKey(type.type(), id);
+  std::string value;
+  return db->Get(key, &value).ok() && ParseRecord(type, key, value, record);
 }
 
 }  // namespace
@@ -47,17 +48,10 @@ bool Storage::Read(const Slice& id, Message* record, bool follow) const {
                << record->GetTypeName();
     return false;
   }
-  std::string value;
-  if (!db_->Get(ObjectKey(id_type, id), &value).ok()) {
-    std::string new_id;
-    if (!follow || !ID::IsTempId(id) ||
-        !db_->Get(TempIdKey(id), &new_id).ok() || ID::Type(new_id) != id_type ||
-        !db_->Get(ObjectKey(new_id), &value).ok()) {
-      return false;
-    }
-  }
-  ParseValue(value, record);
-  return true;
+  if (GetRecord(db_, type, id, record)) return true;
+  std::string new_id;
+  return follow && ID::IsTempId(id) && db_->Get(TempIdKey(id), &new_id).ok() &&
+         ID::Type(new_id) == id_type && GetRecord(db_, type, new_id, record);
 }
 
 std::string Storage::PresentId(const std::string& id) const {
@@ -71,17 +65,10 @@ std::string Storage::PresentId(const std::string& id) const {
 
 std::unique_ptr<google::protobuf::Message> Storage::ReadStored(
     const Slice& id) const {
-  const proto::id::Type id_type = ID::Type(id);
-  const Type& type = Type::Get(id_type);
-  std::string value;
-  if (!HasObjectKey(id_type) || type.prototype() == nullptr ||
-      !db_->Get(ObjectKey(id_type, id), &value).ok()) {
-    return nullptr;
-  }
-  auto record = type.New();
-  const bool is_sound =
-      ParseValue(value, record.get()) && type.id(*record) == id.ToString();
-  return is_sound ? std::move(record) : nullptr;
+  const Type& type = Type::Get(id);
+  auto record = HasObjectKey(type.type()) ? type.New() : nullptr;
+  if (!record || !GetRecord(db_, type, id, record.get())) return nullptr;
+  return record;
 }
 
 void Storage::ReadType(
@@ -93,8 +80,9 @@ void Storage::ReadType(
   const auto record = type.New();
   for (db::Scan scan(db_, ObjectKey(id_type, ""), /*fill_cache=*/false);
        scan.Valid(); scan.Next()) {
-    ParseValue(scan.value(), record.get());
-    if (IsOfType(*record, type)) callback(type.id(*record), *record);
+    if (ParseRecord(type, scan.key(), scan.value(), record.get())) {
+      callback(type.id(*record), *record);
+    }
   }
 }
 
@@ -106,8 +94,9 @@ void Storage::LoadType(proto::id::Type id_type, Payload* payload) const {
   for (db::Scan scan(db_, ObjectKey(id_type, ""), /*fill_cache=*/false);
        scan.Valid(); scan.Next()) {
     Message* record = reflection->AddMessage(payload, field);
-    ParseValue(scan.value(), record);
-    if (!IsOfType(*record, type)) reflection->RemoveLast(payload, field);
+    if (!ParseRecord(type, scan.key(), scan.value(), record)) {
+      reflection->RemoveLast(payload, field);
+    }
   }
 }
 
@@ -124,7 +113,7 @@ void Storage::ForEachObject(
     if (!id.starts_with(id_prefix)) continue;
     const Type& type = Type::Get(id);
     const auto record = type.New();
-    if (record && ParseValue(scan.value(), record.get()) &&
+    if (record && ParseRecord(type, scan.key(), scan.value(), record.get()) &&
         record->IsInitialized()) {
       callback(type, id, *record);
     }
@@ -136,7 +125,7 @@ void Storage::ForEachObject(
     Slice rest = scan.key();
     rest.remove_prefix(6);  // "chunk/"
     const std::string thread_id = SplitChunkKey(rest).first;
-    ParseValue(scan.value(), &chunk);
+    if (!ParseChunk(scan.value(), &chunk)) continue;
     ForEachCell(&chunk, [&](Section* cell) {
       cell->set_thread_id(thread_id);
       callback(cell_type, cell->id(), *cell);
@@ -148,9 +137,8 @@ bool Storage::ReadCellChunk(const Slice& thread_id, const Slice& row_id,
                             CellChunk* chunk, bool follow) const {
   const auto read = [&](const Slice& thread, const Slice& row) {
     std::string value;
-    if (!db_->Get(ChunkKey(thread, row), &value).ok()) return false;
-    ParseValue(value, chunk);
-    return true;
+    return db_->Get(ChunkKey(thread, row), &value).ok() &&
+           ParseChunk(value, chunk);
   };
   if (read(thread_id, row_id)) return true;
   if (!follow) return false;
@@ -185,8 +173,8 @@ void Storage::ReadRoot(const std::string& root_id, Root* root) const {
     for (const std::string& prefix : RootObjectPrefixes(id_type, root_id)) {
       for (db::Scan scan(db_, snapshot, prefix, false); scan.Valid();
            scan.Next()) {
-        ParseValue(scan.value(), record.get());
-        if (type.root_id(*record) == root_id) {
+        if (ParseRecord(type, scan.key(), scan.value(), record.get()) &&
+            type.root_id(*record) == root_id) {
           add(type.id(*record), id_type, type.sequence(*record));
         }
       }
@@ -196,7 +184,7 @@ void Storage::ReadRoot(const std::string& root_id, Root* root) const {
   CellChunk chunk;
   for (db::Scan scan(db_, snapshot, ChunkPrefix(root_id), false); scan.Valid();
        scan.Next()) {
-    ParseValue(scan.value(), &chunk);
+    if (!ParseChunk(scan.value(), &chunk)) continue;
     ForEachCell(&chunk, [&](Section* cell) {
       if (ID::IsTempId(cell->id())) return;
       add(cell->id(), proto::id::CELL_SECTION, cell->sequence());

@@ -2,6 +2,10 @@
 
 #include <google/protobuf/unknown_field_set.h>
 
+#include <string_view>
+
+#include "syncer.pb.h"
+#include "syncer/core/id.h"
 #include "syncer/core/log.h"
 #include "syncer/core/types/type.h"
 
@@ -48,6 +52,26 @@ bool ParseValue(const leveldb::Slice& value,
                 google::protobuf::MessageLite* message) {
   return message->ParsePartialFromArray(value.data(),
                                         static_cast<int>(value.size()));
+}
+
+bool ParseRecord(const Type& type, const leveldb::Slice& key,
+                 const leveldb::Slice& value, AnyRecord* record) {
+  if (ParseValue(value, record)) {
+    const std::string id = type.id(*record);
+    // The two types of describe views share their keys' beginning.
+    if (ID::Type(id) == type.type() &&
+        std::string_view(key.data(), key.size()).ends_with(id)) {
+      return true;
+    }
+  }
+  record->Clear();
+  return false;
+}
+
+bool ParseChunk(const leveldb::Slice& value, CellChunk* chunk) {
+  if (ParseValue(value, chunk) && !chunk->rows().empty()) return true;
+  chunk->Clear();
+  return false;
 }
 
 bool HasUnknownValue(const AnyRecord& message, int field_number) {

@@ -10,6 +10,7 @@
 
 namespace syncer {
 
+class CellChunk;
 class Type;
 
 // Message is the name of a record: one in a chat.
@@ -19,6 +20,14 @@ using AnyRecord = google::protobuf::Message;
 // of it.
 bool ParseValue(const leveldb::Slice& value,
                 google::protobuf::MessageLite* message);
+
+// Whether the value is the whole record of this type that its key stands for.
+// If not, the record is left empty.
+bool ParseRecord(const Type& type, const leveldb::Slice& key,
+                 const leveldb::Slice& value, AnyRecord* record);
+
+// The same for the cells of a row.
+bool ParseChunk(const leveldb::Slice& value, CellChunk* chunk);
 
 // Whether the message has this field with a value that this engine does not
 // know: such a field reads as if it were not set.

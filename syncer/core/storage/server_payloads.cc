@@ -81,13 +81,14 @@ bool Storage::ApplyRecords(const Payload& payload, Changes* changes,
   for (const auto& [root_id, records] : roots) {
     WriteState write(this, changes);
     for (const auto& [type, record] : records) {
-      if (!ApplyPayloadObject(*type, *record, source, &write)) return false;
+      ApplyPayloadObject(*type, *record, source, &write);
+      if (!write.Commit()) return false;
     }
   }
   return true;
 }
 
-bool Storage::ApplyPayloadObject(const Type& type, const Message& record,
+void Storage::ApplyPayloadObject(const Type& type, const Message& record,
                                  Source_Type source, WriteState* write) {
   const std::string id = type.id(record);
   const auto stored = ReadStored(id);
@@ -95,31 +96,30 @@ bool Storage::ApplyPayloadObject(const Type& type, const Message& record,
     if (ForcesSafeToOpen(record) && !ID::IsTempId(id)) {
       checksum_->MarkRootIdSafeToOpen(id);
     }
-    return true;
+    return;
   }
   const std::string temp_id = type.temp_id(record);
   if (!stored && ID::IsTempId(temp_id) && ID::Type(temp_id) == type.type()) {
     // A record made here waits for the answer to its edits, which names it.
     const auto made_here = ReadStored(temp_id);
-    if (made_here && HasEdits(type, *made_here)) return true;
+    if (made_here && HasEdits(type, *made_here)) return;
   }
   if (!IsComplete(type, record)) {
     LOG(ERROR) << "The server sent " << id << " without a sequence or a root";
-    return true;
+    return;
   }
   if (stored) write->OverwriteExisting(type, record, *stored);
   write->WriteObject(type, record, source);
-  return write->Commit();
 }
 
 bool Storage::ApplyCellSections(const Payload& payload, Changes* changes) {
-  const int failed_reads = db::FailedReads();
   CellParents parents(this);
   for (const auto& entry : payload.document_cell_sections()) {
     if (ID::Type(entry.thread_id()) != proto::id::THREAD) {
       LOG(ERROR) << "The server sent cells of '" << entry.thread_id() << "'";
       continue;
     }
+    WriteState write(this, changes);
     parents.Find(entry.thread_id());
     std::map<std::string, CellRow> rows;
     for (const Section& cell : entry.cell_sections()) {
@@ -130,7 +130,6 @@ bool Storage::ApplyCellSections(const Payload& payload, Changes* changes) {
         rows[row_id].cells[col_id].push_back(&cell);
       }
     }
-    WriteState write(this, changes);
     for (auto& [row_id, row] : rows) {
       row.thread_id = entry.thread_id();
       row.document_id = entry.document_id();
@@ -142,9 +141,9 @@ bool Storage::ApplyCellSections(const Payload& payload, Changes* changes) {
       write.WriteCellChunk(*chunk);
       if (!write.Commit()) return false;
     }
+    if (!write.Commit()) return false;
   }
-  // Rows and columns that could not be read were taken for unknown ones.
-  return db::FailedReads() == failed_reads;
+  return true;
 }
 
 }  // namespace syncer

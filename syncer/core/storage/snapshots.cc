@@ -18,6 +18,7 @@
 #include "syncer/core/storage/keys.h"
 #include "syncer/core/storage/records.h"
 #include "syncer/core/storage/storage.h"
+#include "syncer/core/storage/write_state.h"
 
 namespace syncer {
 namespace {
@@ -82,7 +83,7 @@ bool Storage::SaveLocalDocumentSnapshot(const std::string& document_id,
     return false;
   }
 
-  const Lock lock(&mutex_);
+  WriteState write(this, changes);
   std::string total_text;
   uint64_t total = 0;
   if (!db_->Get(kStorageSizeKey, &total_text).ok() ||
@@ -91,7 +92,7 @@ bool Storage::SaveLocalDocumentSnapshot(const std::string& document_id,
            {{"info", "unable to get storage size. generating metadata."},
             {"document_id", document_id},
             {"snapshot_size", size_text}});
-    if (!GenerateLocalDocumentSnapshotsMetadata(&total, changes)) {
+    if (!GenerateLocalDocumentSnapshotsMetadata(&total, &write)) {
       LOG(ERROR) << "Error generating local document snapshots metadata.";
       record(kSaveError, {{"error", "unable to generate metadata"},
                           {"storage_size", std::to_string(total)}});
@@ -99,7 +100,7 @@ bool Storage::SaveLocalDocumentSnapshot(const std::string& document_id,
     }
   }
 
-  leveldb::WriteBatch batch;
+  leveldb::WriteBatch& batch = *write.batch();
   total += bytes.size();
   if (total > snapshot_storage_limit_) {
     const std::string from_size = std::to_string(total);
@@ -120,7 +121,7 @@ bool Storage::SaveLocalDocumentSnapshot(const std::string& document_id,
                      {"snapshot_size", size_text},
                      {"storage_size", std::to_string(total)},
                      {"storage_capacity", limit_text}});
-  return Commit(&batch, changes);
+  return write.Commit();
 }
 
 uint64_t Storage::EvictLocalDocumentSnapshots(
@@ -133,9 +134,9 @@ uint64_t Storage::EvictLocalDocumentSnapshots(
 }
 
 bool Storage::GenerateLocalDocumentSnapshotsMetadata(uint64_t* total,
-                                                     Changes* changes) {
+                                                     WriteState* write) {
   *total = 0;
-  leveldb::WriteBatch batch;
+  leveldb::WriteBatch& batch = *write->batch();
   for (db::Scan scan(db_, kSnapshotsPrefix); scan.Valid(); scan.Next()) {
     const std::string rest = scan.rest().ToString();
     const int64_t usec = DecodeOrderedInt64(rest.substr(rest.find('/') + 1),
@@ -147,7 +148,7 @@ bool Storage::GenerateLocalDocumentSnapshotsMetadata(uint64_t* total,
         SerializeLocalDocumentSnapshotMetadata(scan.key().ToString(), size));
   }
   batch.Put(kStorageSizeKey, std::to_string(*total));
-  return Commit(&batch, changes);
+  return write->Commit();
 }
 
 void Storage::ReadLocalDocumentSnapshots(
@@ -163,14 +164,13 @@ void Storage::ReadLocalDocumentSnapshots(
 }
 
 bool Storage::PurgeLocalDocumentSnapshots() {
-  const Lock lock(&mutex_);
-  leveldb::WriteBatch batch;
+  WriteState write(this, nullptr);
   for (db::Scan scan(db_, kMetadataPrefix); scan.Valid(); scan.Next()) {
-    DeleteSnapshot(scan, &batch);
+    DeleteSnapshot(scan, write.batch());
   }
   // The next save counts anew.
-  batch.Delete(kStorageSizeKey);
-  return Commit(&batch, nullptr);
+  write.batch()->Delete(kStorageSizeKey);
+  return write.Commit();
 }
 
 }  // namespace syncer

@@ -3,6 +3,7 @@
 #include "syncer/core/changes.h"
 #include "syncer/core/log.h"
 #include "syncer/core/network_delegate.h"
+#include "syncer/core/storage/write_state.h"
 
 namespace syncer {
 
@@ -33,8 +34,18 @@ bool Storage::CheckWriteStatus(const leveldb::Status& status, Changes* changes,
   return false;
 }
 
-bool Storage::Commit(leveldb::WriteBatch* batch, Changes* changes) {
-  return CheckWriteStatus(db_->Write(batch), changes, network_delegate_);
+bool Storage::CheckReads(const db::ReadWatch& reads, Changes* changes) const {
+  return !reads.failed() ||
+         CheckWriteStatus(leveldb::Status::IOError("stored data unreadable"),
+                          changes, network_delegate_);
+}
+
+bool Storage::WriteKeys(
+    const std::function<void(leveldb::WriteBatch* batch)>& fill,
+    Changes* changes) {
+  WriteState write(this, changes);
+  fill(write.batch());
+  return write.Commit();
 }
 
 }  // namespace syncer

@@ -23,6 +23,12 @@
 // An object made here has a temporary id until the server names it. Read
 // follows the old id to the record for as long as anybody asks for it.
 //
+// What the disk gives back may be damaged. A value that is not the whole record
+// of its key counts as not stored, for every read, so that no stump is written
+// back or sent and the server's copy can take its place. What the disk fails to
+// give at all may well be there: a write fails when a read under it did, also
+// when it found nothing to do.
+//
 // Any thread may call. Reads take no lock, but for those of fragments: each
 // sees a write wholly or not at all. Writes hold the storage lock from their
 // first read to the last of their batches.
@@ -112,16 +118,17 @@ class Storage {
 
   // A record by its id. With `follow` a temporary id that the server has
   // replaced leads to the record. Nothing when T is no class for records of
-  // this id, when none is stored, or when what is stored has no id.
+  // this id, or when none is stored.
   template <typename T>
   std::optional<T> Read(const leveldb::Slice& id, bool follow = true) const {
     T record;
-    if (!Read(id, &record, follow) || record.id().empty()) return std::nullopt;
+    if (!Read(id, &record, follow)) return std::nullopt;
     return record;
   }
 
   // The same into a message. False, and logged, when the id is malformed or the
-  // message of another class than the id's records.
+  // message of another class than the id's records. A damaged value leaves the
+  // message empty.
   bool Read(const leveldb::Slice& id, Message* record, bool follow) const;
 
   // The id that an object has by now: the editor may know it by its temporary
@@ -274,6 +281,15 @@ class Storage {
 
   // --- For whoever writes batches of their own -------------------------------
 
+  // Stores the batch that `fill` makes of what it reads, under the storage
+  // lock. Not for records. `changes` may be null.
+  bool WriteKeys(const std::function<void(leveldb::WriteBatch* batch)>& fill,
+                 Changes* changes);
+
+  // Whether all reads that the watch saw succeeded. If not, that is reported
+  // like a failed write.
+  bool CheckReads(const db::ReadWatch& reads, Changes* changes) const;
+
   // Whether a write succeeded. A failed one is logged, reported, and marked in
   // the change set. Both may be null.
   static bool CheckWriteStatus(const leveldb::Status& status, Changes* changes,
@@ -308,18 +324,16 @@ class Storage {
  private:
   class WriteState;  // one write of records in progress (write_state.h)
 
-  // The record stored under just this id, or null. So for a damaged one: what
-  // is left of it must not be written back or sent.
+  // As Read without `follow`, for whatever class the id tells. Null when there
+  // is none.
   std::unique_ptr<Message> ReadStored(const leveldb::Slice& id) const;
-
-  // Every write to the store ends here.
-  bool Commit(leveldb::WriteBatch* batch, Changes* changes);
 
   bool WriteLocalObjects(const std::vector<Message*>& records,
                          const std::vector<CellChunk>& chunks,
                          WriteState* write);
 
   // The parts of ClaimDirtyObjects.
+  bool CommitMarks(leveldb::WriteBatch* batch, Changes* changes);
   bool ClaimRecords(Payload* payload, leveldb::WriteBatch* batch);
   bool ClaimCells(Payload* payload, leveldb::WriteBatch* batch);
   bool ReadClientId(std::string* client_id, int64_t* sequence,
@@ -330,7 +344,7 @@ class Storage {
   // The parts of ApplyPayload.
   bool ApplyRecords(const Payload& payload, Changes* changes,
                     Source_Type source);
-  bool ApplyPayloadObject(const Type& type, const Message& record,
+  void ApplyPayloadObject(const Type& type, const Message& record,
                           Source_Type source, WriteState* write);
   bool ApplyCellSections(const Payload& payload, Changes* changes);
   bool ApplyFragmentCollections(const Payload& payload, Changes* changes);
@@ -346,7 +360,7 @@ class Storage {
   uint64_t EvictLocalDocumentSnapshots(uint64_t total,
                                        leveldb::WriteBatch* batch) const;
   bool GenerateLocalDocumentSnapshotsMetadata(uint64_t* total,
-                                              Changes* changes);
+                                              WriteState* write);
 
   db::DB* const db_;
   Checksum* const checksum_;

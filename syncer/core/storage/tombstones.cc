@@ -25,8 +25,7 @@ bool IsKnown(const GroupTombstone& tombstone) {
 
 bool IsWithdrawn(const GroupTombstone& tombstone, const Type& type,
                  const AnyRecord& record) {
-  const std::string id = type.id(record);
-  return !id.empty() && !ID::IsTempId(id) &&
+  return !ID::IsTempId(type.id(record)) &&
          type.root_id(record) == tombstone.root_id() &&
          (tombstone.tombstone_type() == GroupTombstone::ALL ||
           type.sequence(record) < tombstone.sequence());
@@ -45,7 +44,6 @@ bool Storage::Tombstone(const GroupTombstone& tombstone, Changes* changes) {
   if (!record || !HasObjectKey(id_type)) return true;
 
   const int64_t start_usec = timestamp();
-  const int failed_reads = db::FailedReads();
   std::vector<std::string> ids;
   bool complete = true;
   WriteState write(this, changes);
@@ -54,7 +52,7 @@ bool Storage::Tombstone(const GroupTombstone& tombstone, Changes* changes) {
     for (db::Scan scan(db_, snapshot, prefix, /*fill_cache=*/false);
          scan.Valid(); scan.Next()) {
       // What the checksums don't count, the server did not mean.
-      if (!ParseValue(scan.value(), record.get()) ||
+      if (!ParseRecord(type, scan.key(), scan.value(), record.get()) ||
           !IsWithdrawn(tombstone, type, *record) ||
           !checksum_->Tombstone(write.batch(), type, *record)) {
         continue;
@@ -67,7 +65,7 @@ bool Storage::Tombstone(const GroupTombstone& tombstone, Changes* changes) {
       }
     }
   }
-  complete &= db::FailedReads() == failed_reads;
+  complete &= write.Commit();
   if (ids.empty()) return complete;
   changes->AddTombstonedIds(ids);
   LOG(DATA) << "TOMBSTONE " << ids.size() << " ("
@@ -83,18 +81,17 @@ bool Storage::TombstoneCellSections(const GroupTombstone& tombstone,
     LOG(ERROR) << "Received non-ALL GroupTombstone for cell sections";
     return true;
   }
-  const Lock lock(&mutex_);
-  leveldb::WriteBatch batch;
+  WriteState write(this, changes);
   std::vector<std::string> row_ids;
   for (db::Scan scan(db_, ChunkPrefix(tombstone.root_id()),
                      /*fill_cache=*/false);
        scan.Valid(); scan.Next()) {
     row_ids.push_back(scan.rest().ToString());
-    batch.Delete(scan.key());
-    batch.Delete(DirtyChunkKey(tombstone.root_id(), scan.rest()));
+    write.batch()->Delete(scan.key());
+    write.batch()->Delete(DirtyChunkKey(tombstone.root_id(), scan.rest()));
   }
+  if (!write.Commit()) return false;
   if (row_ids.empty()) return true;
-  if (!Commit(&batch, changes)) return false;
   changes->AddTombstonedIds(row_ids);
   LOG(DATA) << "TOMBSTONE " << row_ids.size() << " ROWS  ("
             << tombstone.root_id() << ")";
@@ -108,14 +105,12 @@ bool Storage::RewriteObjectsOfType(
   const Type& type = Type::Get(id_type);
   const auto record = type.New();
   if (!record || !HasObjectKey(id_type)) return true;
-  const int failed_reads = db::FailedReads();
   bool complete = true;
   Changes changes(Changes::EDITOR);  // nobody is told
   WriteState write(this, &changes);
   for (db::Scan scan(db_, ObjectKey(id_type, ""), /*fill_cache=*/false);
        scan.Valid(); scan.Next()) {
-    if (!ParseValue(scan.value(), record.get()) ||
-        ID::Type(type.id(*record)) != id_type) {
+    if (!ParseRecord(type, scan.key(), scan.value(), record.get())) {
       LOG(ERROR) << "Left the damaged record " << scan.rest().ToString()
                  << " as it is";
       continue;
@@ -125,7 +120,7 @@ bool Storage::RewriteObjectsOfType(
     write.WriteObject(type, *record, Source::UNKNOWN);
     complete &= write.Commit();
   }
-  return complete && db::FailedReads() == failed_reads;
+  return write.Commit() && complete;
 }
 
 }  // namespace syncer

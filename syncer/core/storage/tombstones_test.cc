@@ -33,8 +33,9 @@ TEST_F(TombstonesTest, Tombstones) {
 
   const auto withdraw = [this](const std::string& tombstone) {
     const LogLines log;
-    storage()->Tombstone(Record<proto::id::GroupTombstone>(tombstone),
-                         &changes_);
+    EXPECT_TRUE(storage()->Tombstone(
+        Record<proto::id::GroupTombstone>(tombstone), &changes_))
+        << tombstone;
     return log.Of(LogMessage::DATA);
   };
   const std::string thread = "root_id: 'tttAA000001' ";
@@ -56,7 +57,7 @@ TEST_F(TombstonesTest, Tombstones) {
   }
   proto::id::GroupTombstone newer;
   newer.ParseFromString("\x0a\x0btttAA000001\x10\x61\x18\x01");
-  storage()->Tombstone(newer, &changes_);
+  EXPECT_TRUE(storage()->Tombstone(newer, &changes_));
   EXPECT_EQ(data_.Keys(), keys);
 
   withdraw(thread + "group_id_type: THREAD tombstone_type: ALL");
@@ -72,15 +73,15 @@ TEST_F(TombstonesTest, TombstonesOfCells) {
   }
   auto tombstone = Record<proto::id::GroupTombstone>(
       "root_id: 'tttAA000001' group_id_type: CELL_SECTION");
-  storage()->Tombstone(tombstone, &changes_);
+  EXPECT_TRUE(storage()->Tombstone(tombstone, &changes_));
   EXPECT_EQ(log_.errors(),
             Texts{"Received non-ALL GroupTombstone for cell sections"});
   tombstone.set_tombstone_type(proto::id::GroupTombstone::ALL);
   env_.fails = [](const leveldb::Slice&) { return true; };
-  storage()->Tombstone(tombstone, &changes_);
+  EXPECT_FALSE(storage()->Tombstone(tombstone, &changes_));
   EXPECT_TRUE(changes_.tombstoned_ids().empty());
   env_.fails = nullptr;
-  storage()->Tombstone(tombstone, &changes_);
+  EXPECT_TRUE(storage()->Tombstone(tombstone, &changes_));
   EXPECT_EQ(Keys(), Texts{"chunk/tttAA000002/r1"});
   EXPECT_EQ(log_.Of(LogMessage::DATA),
             Texts{"TOMBSTONE 2 ROWS  (tttAA000001)"});

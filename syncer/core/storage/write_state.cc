@@ -107,10 +107,10 @@ void Storage::WriteState::WriteCellChunk(const CellChunk& chunk) {
 bool Storage::WriteState::Commit() {
   RemoveDereferencedParcels();
   const bool committed =
-      db::FailedReads() == failed_reads_
-          ? storage_->Commit(&batch_, changes_)
-          : CheckWriteStatus(leveldb::Status::IOError("stored data unreadable"),
-                             changes_, storage_->network_delegate_);
+      storage_->CheckReads(reads_, changes_) &&
+      (db::IsEmpty(batch_) ||
+       CheckWriteStatus(storage_->db_->Write(&batch_), changes_,
+                        storage_->network_delegate_));
   batch_.Clear();
   const std::vector<Written> written = std::move(written_);
   written_.clear();
@@ -123,7 +123,6 @@ bool Storage::WriteState::Commit() {
       committed_types_.insert(type->type());
     }
   }
-  failed_reads_ = db::FailedReads();
   return committed;
 }
 

@@ -58,8 +58,10 @@ class Storage::WriteState {
 
   // Stores all of it or nothing, and begins a new batch. After a success the
   // change set and the data in memory are brought up to date, record by record.
-  // Fails also when the disk failed a read since the last batch: edits that
-  // were not seen would be overwritten.
+  // Once the disk has failed a read under this write every commit fails, that
+  // of an empty batch too: edits that were not seen could be overwritten, and
+  // work that was not seen is not done. So a write that finds nothing to do
+  // still answers with Commit().
   bool Commit();
 
   // The record as the open batch leaves it, or null.
@@ -94,8 +96,8 @@ class Storage::WriteState {
   const Lock lock_;
   Changes* const changes_;
   leveldb::WriteBatch batch_;
-  int failed_reads_ = db::FailedReads();  // when the batch was begun
-  std::vector<Written> written_;          // in the open batch
+  const db::ReadWatch reads_;
+  std::vector<Written> written_;  // in the open batch
   std::map<std::string, const Message*> written_by_id_;
   std::set<proto::id::Type> committed_types_;
   std::set<std::pair<Parcel_Type, std::string>> dereferenced_parcels_;
