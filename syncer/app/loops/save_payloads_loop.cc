@@ -21,6 +21,10 @@ void SavePayloadsLoop::Reset() {
 }
 
 void SavePayloadsLoop::ExecuteUpdate() {
+  // A back-off ends here, before the look for edits: one that comes just after
+  // it must be able to ask for the next pass.
+  AllowEarlierSchedule();
+
   proto::api::SavePayloadsRequest request;
   Changes claimed(Changes::EDITOR);
   if (!database_->FillSavePayloadsRequest(&request, &claimed)) {
@@ -28,7 +32,6 @@ void SavePayloadsLoop::ExecuteUpdate() {
     if (claimed.leveldb_write_error()) delegate_->ApplyChanges(claimed);
     // The server may have withdrawn what it refused to save.
     if (reported_unsaved_changes_ && !database_->IsDirty()) TakeReportBack();
-    AllowEarlierSchedule();  // or a back-off would outlast its cause
     return ScheduleAgain(60);
   }
   SetSaving(true);
@@ -39,7 +42,6 @@ void SavePayloadsLoop::ExecuteUpdate() {
   }
   if (reported_unsaved_changes_) TakeReportBack();
   consecutive_failures_ = 0;
-  AllowEarlierSchedule();
   ScheduleAgain(0);
 }
 

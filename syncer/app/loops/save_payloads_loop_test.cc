@@ -34,12 +34,14 @@ class Host : public RecordingDelegate {
  public:
   void SavingPayloadsChanged(bool saving) override {
     lines.push_back(saving ? "saving" : "idle");
+    if (!saving) when_idle();
   }
   void UpdateUnsavedChanges(const UnsavedChanges& status) override {
     lines.push_back(status.ShortDebugString());
   }
 
   Lines lines;
+  std::function<void()> when_idle = [] {};
 };
 
 class SavePayloadsLoopTest : public testing::Test {
@@ -75,6 +77,13 @@ class SavePayloadsLoopTest : public testing::Test {
             "sections { id: 's:rrrAC000001;cccAC000001' alt_rtml: 'cell'"
             "  parents { ids: 'rrrAC000001' ids: 'cccAC000001' } dirty: 14 }"),
         &changes, [] { return Lines(); }, proto::rollouts::RolloutState()));
+  }
+
+  void WithdrawCells() {
+    database_.Apply(
+        "group_tombstones { root_id: 'tttAA000001' tombstone_type: ALL"
+        "                   group_id_type: CELL_SECTION }",
+        Source::CHECKSUM);
   }
 
   // Whether the message waits to be sent, as it was written.
@@ -254,12 +263,38 @@ TEST_F(SavePayloadsLoopTest, TakesAReportBackWhenTheServerWithdrawsTheEdits) {
   }
   EXPECT_EQ(host_.lines.size(), 2u);
   host_.lines.clear();
-  database_.Apply(
-      "group_tombstones { root_id: 'tttAA000001' tombstone_type: ALL"
-      "                   group_id_type: CELL_SECTION }",
-      Source::CHECKSUM);
+  WithdrawCells();
   EXPECT_TRUE(loop_.PassesAfter(8, &clock_));
   EXPECT_EQ(host_.lines, (Lines{"idle", ""}));
+}
+
+TEST_F(SavePayloadsLoopTest, SendsAnEditThatComesAsABackOffEnds) {
+  WriteCell();
+  status_code_ = 403;
+  loop_.Start();
+  loop_.WakeNow();
+  EXPECT_TRUE(loop_.PassesAfter(0, &clock_));
+  WithdrawCells();
+
+  // The next pass has looked and found nothing when the edit comes.
+  host_.when_idle = [this] {
+    WriteMessage();
+    loop_.ScheduleAgain(1);
+  };
+  EXPECT_TRUE(loop_.PassesAfter(2, &clock_));
+  EXPECT_TRUE(loop_.PassesAfter(1, &clock_));
+  EXPECT_EQ(requests_.size(), 2u);
+}
+
+TEST_F(SavePayloadsLoopTest, AnEditDuringAFailingSaveShortensNoBackOff) {
+  WriteMessage();
+  status_code_ = 500;
+  during_call_ = [this] { loop_.ScheduleAgain(0); };
+  loop_.Start();
+  loop_.WakeNow();
+  for (const int seconds : {0, 2, 4}) {
+    EXPECT_TRUE(loop_.PassesAfter(seconds, &clock_));
+  }
 }
 
 }  // namespace
