@@ -50,8 +50,11 @@ void FillRequestMetrics(Preferences* preferences,
 
 void AddTimingFields(const proto::api::ObjectRequest::Metrics& times,
                      Fields* fields) {
+  // A checkpoint is the server's and may be any number: the difference need not
+  // fit an integer until it is divided.
   const auto ms_since = [](int64_t usec) {
-    return std::to_string((timestamp() - usec) / 1000);
+    const double elapsed_usec = timestamp() - static_cast<double>(usec);
+    return std::to_string(static_cast<int64_t>(elapsed_usec / 1000));
   };
   (*fields)["ms_since_zero_partial"] = times.has_zero_partial_usec()
                                            ? ms_since(times.zero_partial_usec())
@@ -225,7 +228,9 @@ bool ObjectLoader::Await(const std::string& user_action_id,
   std::shared_ptr<SharedLoad> load = std::make_shared<ObjectLoad>(
       application_, metrics_, user_action_id, id, secret_path);
   const bool reached = loads_.Await(key, stage, timeout_seconds, &load);
-  if (load) static_cast<ObjectLoad&>(*load).CopyResult(response, changes);
+  if (load && response && changes) {
+    static_cast<ObjectLoad&>(*load).CopyResult(response, changes);
+  }
   return reached;
 }
 

@@ -36,7 +36,7 @@ class ObjectLoader {
   //
   // `response` and `changes` are replaced by what the load has to show so far,
   // also when it failed: the change set is that of the last answer applied.
-  // They are left alone when loads are refused.
+  // They are left alone when loads are refused, and when either is null.
   bool Await(const std::string& user_action_id, const std::string& id,
              const std::string& secret_path,
              proto::handlers::LoadObject_Stage stage,

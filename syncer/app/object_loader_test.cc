@@ -185,6 +185,34 @@ TEST_F(ObjectLoaderTest, AnAnswerThatIsNotStoredIsAFailure) {
   EXPECT_EQ(MetricLines(&metrics_)[1].find("load_object_failure "), 0u);
 }
 
+TEST_F(ObjectLoaderTest, ACallerMayWantNoResult) {
+  Answer(Lines(2,
+               "id: 'fffAO000001' syncer_response { payloads {"
+               "  folders { id: 'fffAO000001' sequence: 1 } } }"));
+  EXPECT_TRUE(loader_.Await("action", kFolder, "", LoadObject::COMPLETE,
+                            nullptr, &changes_, 60));
+  EXPECT_TRUE(loader_.Await("action", kFolder, "", LoadObject::COMPLETE,
+                            &response_, nullptr, 60));
+  EXPECT_EQ(ChangedIds(), Lines());
+  EXPECT_FALSE(response_.has_id());
+}
+
+TEST_F(ObjectLoaderTest, ACheckpointMayBeAnyNumber) {
+  const std::pair<std::string, double> cases[] = {
+      {"-9223372036854775808", 9.223372e15},
+      {"9223372036854775807", -9.223372e15}};
+  for (const auto& [usec, msec] : cases) {
+    ASSERT_TRUE(database_.Apply("payloads { min_updated_usec: " + usec + " }",
+                                Source::PARTIAL));
+    Answer({"id: 'fffAO000001'"});
+    EXPECT_TRUE(Await(kFolder, LoadObject::COMPLETE));
+    const std::string line = MetricLines(&metrics_).at(0);
+    const std::string name = "ms_since_min_updated=";
+    EXPECT_NEAR(std::stod(line.substr(line.find(name) + name.size())), msec,
+                1e9);
+  }
+}
+
 TEST_F(ObjectLoaderTest, LinksAreLoadedSideBySide) {
   std::latch second_loaded(1);
   api_.on().LoadObject = [&](const proto::api::ObjectRequest& request,
