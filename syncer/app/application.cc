@@ -233,6 +233,13 @@ bool Application::GetResourceFilePath(const std::string& element_config_id,
                                                        version, name, path);
 }
 
+std::vector<Loop*> Application::loops() const {
+  return {checksum_loop_.get(), save_payloads_loop_.get(),
+          metrics_loop_.get(),  bulk_download_loop_.get(),
+          parcels_loop_.get(),  pending_parcels_loop_.get(),
+          backlog_loop_.get()};
+}
+
 void Application::ScheduleSavePayloads(double seconds) {
   // During a pass too: it may have looked for edits just before this one.
   save_payloads_loop_->ScheduleAgain(seconds);

@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "syncer/core/mutex.h"
 #include "syncer/core/network_delegate.h"
@@ -24,6 +25,7 @@ class Database;
 class Delegate;
 class ElementResourceStore;
 class Handlers;
+class Loop;
 class Metrics;
 class MetricsLoop;
 class ParcelsLoop;
@@ -98,6 +100,9 @@ class Application : public NetworkDelegate {
   ElementResourceStore* element_resource_store() const {
     return element_resource_store_.get();
   }
+
+  // For tests, to wait until they are idle.
+  std::vector<Loop*> loops() const;
 
   // NetworkDelegate:
   void ScheduleSavePayloads(double seconds) override;

@@ -30,23 +30,26 @@ class Host : public RecordingDelegate {
   }
   void SavingPayloadsChanged(bool saving) override {
     if (!saving) when_saved();
-    is_saving = saving;
   }
 
   std::function<void()> when_saved = [] {};
   std::atomic<int> notification_count = 0;
-  std::atomic<bool> is_saving = false;
 };
 
-// A client whose downloads can wait for it to be stopped.
+// A client that counts how often it was stopped and resumed.
 class TestApi : public ScriptedApi {
  public:
   void StopAcceptingRequests() override {
     ScriptedApi::StopAcceptingRequests();
-    stopped = true;
+    ++stops;
+  }
+  void ResumeAcceptingRequests() override {
+    ScriptedApi::ResumeAcceptingRequests();
+    ++resumptions;
   }
 
-  std::atomic<bool> stopped = false;
+  std::atomic<int> stops = 0;
+  std::atomic<int> resumptions = 0;
 };
 
 class ApplicationTest : public testing::Test {
@@ -93,6 +96,14 @@ class ApplicationTest : public testing::Test {
       if (!api_.WaitForCalls(calls + 1)) return false;
     }
     return true;
+  }
+
+  // Lets so much time pass at one stroke, and the loops do what is due before
+  // and after it.
+  void RunFor(int seconds) {
+    EXPECT_TRUE(WaitUntilIdle(application_->loops()));
+    clock_.Advance(seconds);
+    EXPECT_TRUE(WaitUntilIdle(application_->loops()));
   }
 
   bool Apply(const std::string& response, Source_Type source) {
@@ -212,21 +223,16 @@ TEST_F(ApplicationTest, SendsTypingNowAndThen) {
                              "'tttAA000001' dirty: " +
                              std::to_string(Section::kContentFieldNumber));
   };
-  const auto wait_for_saves = [this](size_t count) {
-    EXPECT_TRUE(WaitForRequests("SavePayloads", count));
-    while (host_.is_saving) std::this_thread::yield();
+  const auto saves_after = [this](int seconds) {
+    RunFor(seconds);
+    return Requests("SavePayloads").size();
   };
   type();
   application_->StartUpdating(false);
-  wait_for_saves(1);
-
-  clock_.Advance(1);
+  EXPECT_EQ(saves_after(1), 1u);
   type();
-  clock_.Advance(8);
-  Settle();
-  EXPECT_EQ(Requests("SavePayloads").size(), 1u);
-  clock_.Advance(1);
-  wait_for_saves(2);
+  EXPECT_EQ(saves_after(8), 1u);
+  EXPECT_EQ(saves_after(1), 2u);
 
   // A colleague looks at the document.
   EXPECT_TRUE(
@@ -234,13 +240,10 @@ TEST_F(ApplicationTest, SendsTypingNowAndThen) {
             "  thread_id: 'tttAA000001' active: true now: " +
                 std::to_string(timestamp() / 1000) + " } }",
             Source::LISTEN));
-  clock_.Advance(1);
+  RunFor(1);
   type();
-  clock_.Advance(1);
-  Settle();
-  EXPECT_EQ(Requests("SavePayloads").size(), 2u);
-  clock_.Advance(1);
-  wait_for_saves(3);
+  EXPECT_EQ(saves_after(1), 2u);
+  EXPECT_EQ(saves_after(1), 3u);
 }
 
 TEST_F(ApplicationTest, SendsAnEditThatComesJustAfterTheLastLook) {
@@ -260,7 +263,7 @@ TEST_F(ApplicationTest, SendsAnEditThatComesJustAfterTheLastLook) {
 TEST_F(ApplicationTest, KeepsDownloadsThatAStopCutsShort) {
   api_.on().DownloadBulkPayload = [this](const std::string&, Payload*) {
     if (Requests("DownloadBulkPayload").size() > 1) return true;
-    while (!api_.stopped) std::this_thread::yield();
+    while (api_.stops == 0) std::this_thread::yield();
     return false;
   };
   Create();
@@ -272,13 +275,9 @@ TEST_F(ApplicationTest, KeepsDownloadsThatAStopCutsShort) {
   EXPECT_TRUE(WaitForRequests("DownloadBulkPayload", 1));
   application_->StopUpdating(true, true);
 
-  for (int i = 0; i < 60 && Requests("DownloadBulkPayload").size() < 3; ++i) {
-    clock_.Advance(1);
-    Settle();
-  }
-  EXPECT_TRUE(host_.WaitForChanges(4));  // and of the message
-  clock_.Advance(900);
-  Settle();
+  RunFor(10);
+  EXPECT_EQ(host_.changes().size(), 4u);  // and of the message
+  RunFor(900);
   EXPECT_EQ(Requests("DownloadBulkPayload"), (Lines{"u", "u", "v"}));
   EXPECT_EQ(log.warnings(), Lines());
   EXPECT_EQ(Requests("ChecksumFilter").size(), 1u);
@@ -297,13 +296,12 @@ TEST_F(ApplicationTest, ChecksumsWaitForDownloadsThatAStartFinds) {
   };
   Create();
   application_->StartUpdating(false);
-  EXPECT_TRUE(host_.WaitForChanges(1));  // of the checksums
-  Settle();
+  RunFor(0);
   Apply("resources { url: 'u' }", Source::LISTEN);
   EXPECT_TRUE(WaitForRequests("DownloadBulkPayload", 1));
   clock_.Advance(900);
   application_->StartUpdating(false);
-  Settle();
+  EXPECT_TRUE(WaitUntilIdle(application_->loops(), /*held=*/1));
   EXPECT_EQ(Requests("ChecksumFilter").size(), 1u);
   downloaded = true;
   EXPECT_TRUE(WaitForRequests("ChecksumFilter", 2));
@@ -312,8 +310,7 @@ TEST_F(ApplicationTest, ChecksumsWaitForDownloadsThatAStartFinds) {
 TEST_F(ApplicationTest, FetchesTheBacklogOnlyInTheBackground) {
   Create();
   const auto backlogs_after = [this](int seconds) {
-    clock_.Advance(seconds);
-    Settle();
+    RunFor(seconds);
     return Requests("Backlog").size();
   };
   application_->StartBackgroundUpdating();
@@ -345,28 +342,20 @@ TEST_F(ApplicationTest, AStopCutsShortAStartThatWaits) {
   }
 }
 
-// The start comes between two stops: the first must not have the client go on
-// while the second one waits.
-TEST_F(ApplicationTest, AStopCutsShortAStartThatAnotherStopHeldUp) {
-  std::atomic<bool> downloaded = false;
-  api_.on().DownloadBulkPayload = [&](const std::string&, Payload*) {
-    while (!downloaded) std::this_thread::yield();
-    return true;
+// A start may come between the two, and the second stop would then wait for its
+// update of the inbox.
+TEST_F(ApplicationTest, TheClientGoesOnOnlyAfterTheLastOfTwoStops) {
+  api_.on().DownloadBulkPayload = [this](const std::string&, Payload*) {
+    return Eventually([this] { return api_.stops == 2; });  // holds both up
   };
-  api_.Hang("ZeroPartial");
   Create();
   application_->StartUpdating(false);
   Apply("resources { url: 'u' }", Source::LISTEN);
   EXPECT_TRUE(WaitForRequests("DownloadBulkPayload", 1));
-  std::vector<std::thread> threads;
-  threads.emplace_back([this] { application_->StopUpdating(false, false); });
-  Settle();
-  threads.emplace_back([this] { application_->StartUpdating(true); });
-  Settle();
-  threads.emplace_back([this] { application_->StopUpdating(false, false); });
-  Settle();
-  downloaded = true;
-  for (std::thread& thread : threads) thread.join();
+  std::thread other([this] { application_->StopUpdating(false, false); });
+  application_->StopUpdating(false, false);
+  other.join();
+  EXPECT_EQ(api_.resumptions, 1);
 }
 
 TEST_F(ApplicationTest, StartsAndStopsFromManyThreads) {

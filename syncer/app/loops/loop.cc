@@ -85,6 +85,12 @@ void Loop::AllowEarlierSchedule() {
   can_schedule_earlier_ = true;
 }
 
+Loop::Activity Loop::activity() {
+  Lock lock(&mutex_);
+  return {ended_passes_,
+          in_pass_ || (running_ && due_usec_ <= steady_timestamp())};
+}
+
 bool Loop::Stopping() {
   Lock lock(&mutex_);
   CHECK(running_);
@@ -113,6 +119,7 @@ void Loop::Run() {
     ExecuteUpdate();
     mutex_.Lock();
     in_pass_ = false;
+    ++ended_passes_;
   }
   running_ = false;
   stopping_ = false;

@@ -53,6 +53,15 @@ class Loop {
   void ScheduleAgainNotBefore(double seconds);
   void AllowEarlierSchedule();
 
+  // For tests, which must know when a loop has done all that it is going to.
+  struct Activity {
+    int64_t ended_passes;
+    bool busy;  // a pass runs or is due
+
+    bool operator==(const Activity&) const = default;
+  };
+  Activity activity();
+
  protected:
   // One pass.
   virtual void ExecuteUpdate() = 0;
@@ -76,6 +85,7 @@ class Loop {
   bool running_ = false;
   bool stopping_ = false;  // the run is to end
   bool in_pass_ = false;
+  int64_t ended_passes_ = 0;
   bool can_schedule_earlier_ = true;
   int64_t due_usec_;  // when the next pass is due, on the steady clock
 };

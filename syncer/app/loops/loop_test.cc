@@ -68,13 +68,13 @@ TEST_F(LoopTest, SchedulingOnlyMovesAPassEarlier) {
   EXPECT_FALSE(loop_.WakeNow());
   loop_.Start();
   loop_.Start();
-  Settle();
+  EXPECT_TRUE(WaitUntilIdle({&loop_}));
   loop_.Schedule(4);
   loop_.Schedule(2);
   loop_.Schedule(9);
   clock_.SetWall(-3600 * int64_t{1000000});  // changes no schedule
   clock_.Advance(1);
-  Settle();
+  EXPECT_TRUE(WaitUntilIdle({&loop_}));
   clock_.Advance(1);
   EXPECT_EQ(loop_.Events(3), "R2.");
 }
@@ -84,11 +84,11 @@ TEST_F(LoopTest, OnlyAWakeBreaksABackOff) {
   loop_.ScheduleAgainNotBefore(5);
   loop_.Schedule(0);
   loop_.ScheduleAgain(0);
-  Settle();
+  EXPECT_TRUE(WaitUntilIdle({&loop_}));
   loop_.Stop();
   loop_.Start();  // has the old schedule still
   loop_.Schedule(0);
-  Settle();
+  EXPECT_TRUE(WaitUntilIdle({&loop_}));
   clock_.Advance(5);
   EXPECT_EQ(loop_.Events(3), "R5.");
   loop_.ScheduleAgainNotBefore(5);
@@ -109,7 +109,7 @@ TEST_F(LoopTest, APassChoosesTheNext) {
   loop_.Start();
   loop_.WakeNow();
   EXPECT_EQ(loop_.Events(3), "R0.");
-  Settle();
+  EXPECT_TRUE(WaitUntilIdle({&loop_}));
   clock_.Advance(3);
   EXPECT_EQ(loop_.Events(5), "R0.3.");
 }
@@ -129,7 +129,7 @@ TEST_F(LoopTest, AStopWaitsForThePassAndKeepsTheSchedule) {
   EXPECT_EQ(loop_.Events(0), "R0.");
   loop_.during_pass = [] {};
   loop_.Start();
-  Settle();
+  EXPECT_TRUE(WaitUntilIdle({&loop_}));
   clock_.Advance(3);
   EXPECT_EQ(loop_.Events(6), "R0.R3.");
 }
@@ -151,9 +151,8 @@ TEST_F(LoopTest, StartsAndStopsFromManyThreads) {
   }
   for (std::thread& thread : threads) thread.join();
   loop_.Stop();
+  EXPECT_FALSE(loop_.activity().busy);
   const std::string events = loop_.Events(0);
-  Settle();
-  EXPECT_EQ(loop_.Events(0), events);
   loop_.Start();
   loop_.WakeNow();
   EXPECT_EQ(loop_.Events(events.size() + 3).substr(events.size(), 3), "R0.");

@@ -24,9 +24,8 @@ constexpr char kMessage[] = "temp:D01";
 
 class TestLoop : public ObservedLoop<SavePayloadsLoop> {
  public:
-  using ObservedLoop::ObservedLoop;
-  ~TestLoop() override { Stop(); }
   using Loop::Stopping;
+  using ObservedLoop::ObservedLoop;
 };
 
 // Writes down what it is told of saving.
