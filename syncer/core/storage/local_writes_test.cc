@@ -20,21 +20,23 @@ TEST_F(LocalWritesTest, RecordsUnderForeignIdsAreRefusedAsAWhole) {
   EXPECT_EQ(Keys(), (Texts{"dirty/fffAf000001", "object/f/fffAf000001"}));
 }
 
-// How long unsaved edits wait, four seconds after the last save.
+// How long unsaved edits wait, some seconds after the last save.
 TEST_F(LocalWritesTest, TypingIsSentLaterThanTheRest) {
   const struct {
     const char* what;
+    int seconds;
     std::string section;
     bool is_watched;
     std::vector<double> delays;
-  } cases[] = {{"typing", "dirty: [12, 20]", false, {6}},
-               {"typing while others watch", "dirty: 12", true, {0}},
-               {"a style", "dirty: [12, 10]", false, {0}},
-               {"nothing to send", "sequence: 1", false, {}}};
+  } cases[] = {{"typing", 4, "dirty: [12, 20]", false, {6}},
+               {"typing while others watch", 1, "dirty: 12", true, {2}},
+               {"the same, overdue", 4, "dirty: 12", true, {0}},
+               {"a style", 4, "dirty: [12, 10]", false, {0}},
+               {"nothing to send", 4, "sequence: 1", false, {}}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.what);
     EXPECT_TRUE(Answer(Payload(), ""));
-    clock_.Advance(4);
+    clock_.Advance(c.seconds);
     clock_.SetWall(timestamp() - 3'600'000'000);  // plays no part
     Payload payload;
     if (c.is_watched) {
