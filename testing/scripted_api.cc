@@ -32,6 +32,12 @@ void ScriptedApi::Hang(const std::string& operation) {
   shared_->hanging.insert(operation);
 }
 
+void ScriptedApi::Release(const std::string& operation) {
+  Lock lock(&shared_->mutex);
+  shared_->hanging.erase(operation);
+  shared_->changed.Broadcast();
+}
+
 std::vector<ScriptedApi::Call> ScriptedApi::calls() {
   Lock lock(&shared_->mutex);
   return shared_->calls;

@@ -48,8 +48,9 @@ class ScriptedApi : public API {
   Script& on();
 
   // Lets calls of an operation wait until their client stops accepting
-  // requests.
+  // requests, which fails them, or until Release, which has them answered.
   void Hang(const std::string& operation);
+  void Release(const std::string& operation);
 
   // The calls so far, those that were refused left out.
   std::vector<Call> calls();

@@ -3,17 +3,27 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <chrono>
+#include <functional>
+#include <future>
+#include <map>
+#include <set>
 #include <thread>
 #include <utility>
 
+#include "handlers.pb.h"
+#include "syncer/app/handlers/handlers.h"
+#include "syncer/core/bytes.h"
 #include "syncer/core/clock.h"
 #include "syncer/core/database/test_database.h"
+#include "syncer/core/id.h"
 #include "testing/full_disk.h"
 #include "testing/log_lines.h"
 #include "testing/observed_loop.h"
 #include "testing/record.h"
 #include "testing/recording_delegate.h"
 #include "testing/scripted_api.h"
+#include "testing/wait.h"
 
 namespace syncer {
 namespace {
@@ -66,6 +76,9 @@ class ApplicationTest : public testing::Test {
     api_.on().Update = respond("payloads {}");
     api_.on().ZeroUpdate = respond("payloads {}");
     api_.on().Backlog = respond("payloads {}");
+    api_.on().DownloadBulkPayload = [](const std::string&, Payload*) {
+      return true;
+    };
     api_.on().ChecksumFilter = respond(
         "filter_base_checksum_found: true checksum_loop_schedule_seconds: 900");
     api_.on().SavePayloads = [this](const proto::api::SavePayloadsRequest&,
@@ -76,6 +89,7 @@ class ApplicationTest : public testing::Test {
   }
 
   void Create(bool use_updater = false) {
+    application_.reset();
     application_ = std::make_unique<Application>(&api_, database_.get(), &host_,
                                                  folder_.path(), use_updater);
   }
@@ -109,6 +123,14 @@ class ApplicationTest : public testing::Test {
   bool Apply(const std::string& response, Source_Type source) {
     return application_->UpdateFromNetwork(Record<SyncerResponse>(response),
                                            source);
+  }
+
+  // An edit that is sent ten seconds after the last save.
+  void TypeInADocument() {
+    database_.Write<Section>("id: '" + ID::NewTempId(proto::id::SECTION) +
+                             "' thread_id: 'tttAA000001' root_id: "
+                             "'tttAA000001' dirty: " +
+                             std::to_string(Section::kContentFieldNumber));
   }
 
   SettableClock clock_{1'700'000'000'000'000};
@@ -149,7 +171,6 @@ TEST_F(ApplicationTest, UpdatesTheInboxByTheWayChosen) {
   PartialRequest request;
   EXPECT_TRUE(request.ParseFromString(Requests("ZeroPartial").at(0)));
   EXPECT_EQ(request.user_action_id().size(), 32u);
-  application_.reset();
 
   Create(/*use_updater=*/true);
   EXPECT_TRUE(application_->UpdateInbox(false));
@@ -189,9 +210,6 @@ TEST_F(ApplicationTest, TellsTheHostWhatChanged) {
 }
 
 TEST_F(ApplicationTest, FollowsWhatAMessageNames) {
-  api_.on().DownloadBulkPayload = [](const std::string&, Payload*) {
-    return true;
-  };
   Create();
   application_->SetNotificationSource(Source::NOTIFY);
   application_->StartUpdating(false);
@@ -215,22 +233,14 @@ TEST_F(ApplicationTest, FollowsWhatAMessageNames) {
 
 TEST_F(ApplicationTest, SendsTypingNowAndThen) {
   Create();
-  int section_count = 0;
-  const auto type = [&] {
-    database_.Write<Section>("id: 'sssAC00000" +
-                             std::to_string(++section_count) +
-                             "' thread_id: 'tttAA000001' root_id: "
-                             "'tttAA000001' dirty: " +
-                             std::to_string(Section::kContentFieldNumber));
-  };
   const auto saves_after = [this](int seconds) {
     RunFor(seconds);
     return Requests("SavePayloads").size();
   };
-  type();
+  TypeInADocument();
   application_->StartUpdating(false);
   EXPECT_EQ(saves_after(1), 1u);
-  type();
+  TypeInADocument();
   EXPECT_EQ(saves_after(8), 1u);
   EXPECT_EQ(saves_after(1), 2u);
 
@@ -241,7 +251,7 @@ TEST_F(ApplicationTest, SendsTypingNowAndThen) {
                 std::to_string(timestamp() / 1000) + " } }",
             Source::LISTEN));
   RunFor(1);
-  type();
+  TypeInADocument();
   EXPECT_EQ(saves_after(1), 2u);
   EXPECT_EQ(saves_after(1), 3u);
 }
@@ -263,7 +273,7 @@ TEST_F(ApplicationTest, SendsAnEditThatComesJustAfterTheLastLook) {
 TEST_F(ApplicationTest, KeepsDownloadsThatAStopCutsShort) {
   api_.on().DownloadBulkPayload = [this](const std::string&, Payload*) {
     if (Requests("DownloadBulkPayload").size() > 1) return true;
-    while (api_.stops == 0) std::this_thread::yield();
+    EXPECT_TRUE(Eventually([this] { return api_.stops > 0; }));
     return false;
   };
   Create();
@@ -289,11 +299,7 @@ TEST_F(ApplicationTest, KeepsDownloadsThatAStopCutsShort) {
 // Long after the last checksums the user comes back while a large payload is
 // still on its way.
 TEST_F(ApplicationTest, ChecksumsWaitForDownloadsThatAStartFinds) {
-  std::atomic<bool> downloaded = false;
-  api_.on().DownloadBulkPayload = [&](const std::string&, Payload*) {
-    while (!downloaded) std::this_thread::yield();
-    return true;
-  };
+  api_.Hang("DownloadBulkPayload");
   Create();
   application_->StartUpdating(false);
   RunFor(0);
@@ -303,7 +309,7 @@ TEST_F(ApplicationTest, ChecksumsWaitForDownloadsThatAStartFinds) {
   application_->StartUpdating(false);
   EXPECT_TRUE(WaitUntilIdle(application_->loops(), /*held=*/1));
   EXPECT_EQ(Requests("ChecksumFilter").size(), 1u);
-  downloaded = true;
+  api_.Release("DownloadBulkPayload");
   EXPECT_TRUE(WaitForRequests("ChecksumFilter", 2));
 }
 
@@ -325,6 +331,44 @@ TEST_F(ApplicationTest, FetchesTheBacklogOnlyInTheBackground) {
   application_->StopUpdating(false, false);
   const size_t backlogs = backlogs_after(0);
   EXPECT_EQ(backlogs_after(60), backlogs);
+}
+
+TEST_F(ApplicationTest, ASaveOutlastsAStopThatKeepsSaving) {
+  Create();
+  api_.Hang("SavePayloads");
+  TypeInADocument();
+  application_->StartUpdating(false);
+  EXPECT_TRUE(WaitForRequests("SavePayloads", 1));
+  application_->StopUpdating(/*continue_saving_payloads=*/true, false);
+  api_.Release("SavePayloads");
+  RunFor(0);
+  EXPECT_FALSE(database_->IsDirty());
+  EXPECT_EQ(Requests("SavePayloads").size(), 1u);
+}
+
+TEST_F(ApplicationTest, ASaveThatIsCutShortIsSentAgain) {
+  const std::function<void()> ends[] = {
+      [this] { application_->StopUpdating(false, true); },
+      [this] { Create(); }};
+  Create();
+  for (const auto& end : ends) {
+    const size_t saves = Requests("SavePayloads").size();
+    api_.Hang("SavePayloads");
+    TypeInADocument();
+    application_->StartUpdating(false);
+    EXPECT_TRUE(WaitForRequests("SavePayloads", saves + 1));
+    std::future<void> ended = std::async(std::launch::async, end);
+    EXPECT_EQ(ended.wait_for(std::chrono::seconds(10)),
+              std::future_status::ready);
+    api_.Release("SavePayloads");
+    ended.get();
+    EXPECT_TRUE(database_->IsDirty());
+
+    application_->StartUpdating(false);
+    RunFor(0);
+    EXPECT_FALSE(database_->IsDirty());
+    EXPECT_EQ(Requests("SavePayloads").size(), saves + 2);
+  }
 }
 
 TEST_F(ApplicationTest, AStopCutsShortAStartThatWaits) {
@@ -359,9 +403,6 @@ TEST_F(ApplicationTest, TheClientGoesOnOnlyAfterTheLastOfTwoStops) {
 }
 
 TEST_F(ApplicationTest, StartsAndStopsFromManyThreads) {
-  api_.on().DownloadBulkPayload = [](const std::string&, Payload*) {
-    return true;
-  };
   Create();
   std::vector<std::thread> threads;
   for (int i = 0; i < 6; ++i) {
@@ -433,6 +474,157 @@ TEST_F(ApplicationTest, MarksTheRootOfALoadedObject) {
     ids.push_back(key.substr(key.rfind('/') + 1));
   }
   EXPECT_EQ(ids, (Lines{"fffAO000001", "tttAA000001", "tttAA000002"}));
+}
+
+// Tells which parts of the application run by who calls the server.
+class ApplicationModesTest : public ApplicationTest {
+ protected:
+  using Parts = std::set<std::string>;
+
+  ApplicationModesTest() {
+    api_.on().ChecksumFilter = nullptr;  // it fails, and is soon asked again
+    database_->preferences()->SetRolloutFlag("partial_eventual_sync");
+  }
+
+  // The server fails these two, so the work stays.
+  void WantAParcel() {
+    EXPECT_TRUE(database_->storage()->QueueParcelDownloads(
+        {{Parcel::TAVREL_RECORD_DESCRIBE, "a", "1"}}));
+  }
+  void ReceiveAManifest() {
+    auto response = Record<SyncerResponse>(
+        "payloads { parcels { type: ELEMENT_RESOURCE_MANIFEST"
+        "                     key: 'eeeAj000001' version: '1' } }");
+    response.mutable_payloads()->mutable_parcels(0)->set_data(ToBytes(
+        Record<ElementResourceManifest>("js_files { name: 'a' hash: 'h' }")));
+    EXPECT_TRUE(application_->UpdateFromNetwork(response, Source::LISTEN));
+  }
+
+  // Beside the parcels, which are there from the beginning.
+  void GiveEveryLoopWork() {
+    TypeInADocument();
+    application_->RecordMetric("work");
+    EXPECT_TRUE(Apply("resources { url: 'u' }", Source::LISTEN));
+  }
+
+  void AskForAnObjectAndTheInbox() {
+    proto::handlers::LoadObject_Request request;
+    request.set_id("tttAA000001");
+    request.set_stage(proto::handlers::LoadObject::COMPLETE);
+    proto::handlers::LoadObject_Response response;
+    Changes changes(Changes::EDITOR);
+    application_->handlers()->LoadObject(request, &response, &changes);
+    application_->UpdateInbox(true);
+  }
+
+  // Who calls the server because of `cause`.
+  Parts Callers(const std::function<void()>& cause) {
+    static const std::map<std::string, std::string> kPartByOperation = {
+        {"Backlog", "backlog"},
+        {"CdnDownloadHashToPath", "pending parcels"},
+        {"ChecksumFilter", "checksums"},
+        {"DownloadBulkPayload", "bulk"},
+        {"GetParcels", "parcels"},
+        {"LoadObject", "loads"},
+        {"Metrics", "metrics"},
+        {"Partial", "inbox"},
+        {"SavePayloads", "saves"},
+        {"ZeroPartial", "inbox"},
+        {"ZeroUpdate", "inbox"}};
+    RunFor(0);
+    const size_t earlier = api_.calls().size();
+    cause();
+    RunFor(0);
+    Parts parts;
+    const std::vector<ScriptedApi::Call> calls = api_.calls();
+    for (size_t i = earlier; i < calls.size(); ++i) {
+      parts.insert(kPartByOperation.at(calls[i].operation));
+    }
+    return parts;
+  }
+};
+
+TEST_F(ApplicationModesTest, EachModeRunsItsParts) {
+  using Change = std::function<void()>;
+  const Change front = [this] { application_->StartUpdating(false); };
+  const Change back = [this] { application_->StartBackgroundUpdating(); };
+  const auto stop = [this](bool saves, bool loops) -> Change {
+    return [=, this] { application_->StopUpdating(saves, loops); };
+  };
+  const Parts woken = {"bulk",    "checksums",       "metrics",
+                       "parcels", "pending parcels", "saves"};
+  const auto woken_and = [&woken](Parts parts) {
+    parts.insert(woken.begin(), woken.end());
+    return parts;
+  };
+  const struct {
+    const char* mode;
+    std::vector<Change> changes;
+    Parts at_once;  // because of the last change
+    Parts within_a_minute;
+  } cases[] = {
+      {"new", {}, {}, {"inbox", "loads"}},
+      {"in front", {front}, woken, woken_and({"inbox", "loads"})},
+      {"in the background",
+       {back},
+       {"saves"},
+       {"backlog", "inbox", "loads", "saves"}},
+      {"to the front", {back, front}, woken, woken_and({"inbox", "loads"})},
+      {"to the background",
+       {front, back},
+       {"saves"},
+       woken_and({"backlog", "inbox", "loads"})},
+      {"stopped", {front, back, stop(false, false)}, {}, {}},
+      {"stopped but for saves",
+       {front, stop(true, false)},
+       {"saves"},
+       {"saves"}},
+      {"stopped but for loops",
+       {front, stop(false, true)},
+       {},
+       {"backlog", "bulk", "parcels", "pending parcels"}},
+      {"stopped but for both",
+       {front, stop(true, true)},
+       {"saves"},
+       {"backlog", "bulk", "parcels", "pending parcels", "saves"}},
+      {"stopped before any start", {stop(true, true)}, {}, {"backlog"}},
+      {"in front after a stop",
+       {front, stop(false, false), front},
+       woken,
+       woken_and({"inbox", "loads"})},
+      {"in the background after a stop",
+       {front, stop(false, false), back},
+       {"saves"},
+       {"backlog", "saves"}},
+  };
+  Create();
+  WantAParcel();
+  ReceiveAManifest();
+  for (const bool use_updater : {false, true}) {
+    for (const auto& c : cases) {
+      SCOPED_TRACE(std::string(c.mode) + (use_updater ? ", updater" : ""));
+      Create(use_updater);
+      Parts at_once;
+      for (const Change& change : c.changes) {
+        GiveEveryLoopWork();
+        at_once = Callers(change);
+      }
+      EXPECT_EQ(at_once, c.at_once);
+      EXPECT_EQ(Callers([this] {
+                  GiveEveryLoopWork();
+                  AskForAnObjectAndTheInbox();
+                  RunFor(60);
+                }),
+                c.within_a_minute);
+    }
+  }
+}
+
+TEST_F(ApplicationModesTest, ParcelsWakeTheirLoops) {
+  Create();
+  application_->StartUpdating(false);
+  EXPECT_EQ(Callers([this] { WantAParcel(); }), Parts{"parcels"});
+  EXPECT_EQ(Callers([this] { ReceiveAManifest(); }), Parts{"pending parcels"});
 }
 
 }  // namespace
