@@ -1,7 +1,9 @@
 #include "syncer/app/object_loader.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
+#include <csignal>
 #include <latch>
 #include <thread>
 
@@ -171,6 +173,47 @@ TEST_F(ObjectLoaderTest, LoadsEndInManyWays) {
   EXPECT_TRUE(Await(kThread, LoadObject::COMPLETE));
   EXPECT_EQ(MetricLines(&metrics_).back(),
             "load_object_complete initial_load_latency=0");
+}
+
+TEST_F(ObjectLoaderTest, ARetryStartsOverWithTheLatestReceipt) {
+  Answer(
+      {"id: 'tttAA000001' challenge_ids: 'mmmAD000001' syncer_response {"
+       "  more_data: true"
+       "  payloads { messages { id: 'mmmAD000001' sequence: 1"
+       "                        thread_id: 'tttAA000001' part_checksum: 5 } }"
+       "  group_marker_updates { root_id: 'tttAA000001'"
+       "                         receipt { version: 8 } } }",
+       "error { should_retry: true }", "id: 'tttAA000001'"});
+  EXPECT_TRUE(Await(kThread, LoadObject::COMPLETE, "path"));
+  proto::api::ObjectRequest retry;
+  EXPECT_TRUE(retry.ParseFromString(api_.calls().at(2).request));
+  EXPECT_EQ(retry.ShortDebugString(),
+            Record<proto::api::ObjectRequest>(
+                "id: 'tttAA000001' secret_path: 'path' user_action_id: 'action'"
+                " user_action_sequence: 0 receipt { version: 8 }"
+                " use_receipt: true eliminate_checksums: true")
+                .ShortDebugString());
+}
+
+// Asked for by its link, the thread is known by the answer's id alone.
+TEST_F(ObjectLoaderTest, AThreadIsSafeToOpenOnceItsAnswerIsStored) {
+  Answer(Lines(2,
+               "id: 'tttAA000001' syncer_response { payloads {"
+               "  threads { id: 'tttAA000001' sequence: 1 } } }"));
+  {
+    const FullDisk full_disk;
+    // For one write only, or it would refuse a wrong mark as well.
+    signal(SIGXFSZ, [](int) {
+      rlimit limit;
+      getrlimit(RLIMIT_FSIZE, &limit);
+      limit.rlim_cur = limit.rlim_max;
+      setrlimit(RLIMIT_FSIZE, &limit);
+    });
+    EXPECT_FALSE(Await("", LoadObject::COMPLETE, "path"));
+  }
+  EXPECT_FALSE(database_->checksum()->IsRootIdSafeToOpen(kThread));
+  EXPECT_TRUE(Await("", LoadObject::COMPLETE, "path"));
+  EXPECT_TRUE(database_->checksum()->IsRootIdSafeToOpen(kThread));
 }
 
 TEST_F(ObjectLoaderTest, AnAnswerThatIsNotStoredIsAFailure) {

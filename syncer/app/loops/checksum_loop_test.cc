@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "syncer/core/database/test_database.h"
+#include "testing/full_disk.h"
 #include "testing/observed_loop.h"
 #include "testing/record.h"
 #include "testing/recording_delegate.h"
@@ -111,6 +112,51 @@ TEST_F(ChecksumLoopTest, SendsOnlyWhatChangedSinceTheFilterBase) {
       "remove_roots_from_filter_base: \"tttAA000003\"";
   EXPECT_EQ(Pass(7, {""}), Lines{removed});
   EXPECT_EQ(Pass(20, {found}), Lines{removed});
+}
+
+TEST_F(ChecksumLoopTest, DropsABaseThatTheServerForgot) {
+  SetReceipt(kA, 1);
+  const std::string all = "filter: " + Root(kA, 1) + kRoots;
+  const std::string found = "filter_base_checksum_found: true ";
+  const std::string forgotten = "filter_base_checksum_found: false";
+  loop_.Start();
+  Pass(0, {found + "next_filter_base_checksum: 77"});
+  EXPECT_EQ(
+      Pass(20, {forgotten, forgotten}),
+      (Lines{"filter: filter_base_checksum: 77 " + std::string(kRoots), all}));
+  EXPECT_EQ(Pass(20, {found}), Lines{all});
+}
+
+TEST_F(ChecksumLoopTest, StoresWhatARootLacksOrAsksAgainSoon) {
+  const Lines answers = {
+      "filter_base_checksum_found: true checksum_loop_schedule_seconds: 300 "
+      "root_ids_to_sync: 'tttAA000001'",
+      "checksum_loop_schedule_seconds: 5 "  // the first answer sets the pace
+      "payloads { threads { id: 'tttAA000001' sequence: 1 } }"};
+  loop_.Start();
+  {
+    const FullDisk full_disk;
+    Pass(0, answers);
+  }
+  EXPECT_FALSE(database_->HasObject(kA, false));
+  EXPECT_TRUE(host_.changes().back().leveldb_write_error());
+
+  Pass(20, answers);
+  EXPECT_TRUE(database_->HasObject(kA, false));
+  const ChangesData told = host_.changes().back();
+  EXPECT_EQ(Lines(told.ids().begin(), told.ids().end()), Lines{kA});
+
+  // The same when it is the first answer that can't be stored.
+  database_->ExpectChecksumsInSync();
+  {
+    const FullDisk full_disk;
+    Pass(
+        300,
+        {"filter_base_checksum_found: true checksum_loop_schedule_seconds: 300 "
+         "payloads { threads { id: 'tttAA000002' sequence: 1 } }"});
+  }
+  EXPECT_FALSE(database_->ChecksumsInSync());
+  Pass(20, answers);
 }
 
 TEST_F(ChecksumLoopTest, ReportsLoadsThatTheServerFollows) {
