@@ -33,6 +33,9 @@ void SaveEcho::Take(google::protobuf::Message* message) {
     const FieldDescriptor* sequence = find("sequence");
     sequence_ = std::max(sequence_, reflection->GetInt64(*message, sequence));
     reflection->SetInt64(message, sequence, ++sequence_);
+    if (const FieldDescriptor* checksum = find("part_checksum")) {
+      reflection->SetUInt64(message, checksum, 1000 + sequence_);
+    }
     for (const char* name : {"dirty", "pending", "merged_state"}) {
       const FieldDescriptor* mark = find(name);
       if (mark != nullptr) reflection->ClearField(message, mark);

@@ -18,7 +18,7 @@ class SyncerResponse;
 namespace syncer {
 
 // Takes saved records as the server does: answers each with a new sequence and
-// without its marks of local changes, and puts a server's id in the place of
+// checksum and no marks of local changes, and puts a server's id in place of
 // every temporary one, the same each time that it comes. Any thread may call.
 class SaveEcho {
  public:

@@ -35,6 +35,7 @@ TEST(SaveEcho, AnswersAsTheServerDoes) {
   sequence: 1
   temp_id: "temp:A01"
   root_id: "srvAA000001"
+  part_checksum: 1001
 }
 messages {
   id: "srvAB000002"
@@ -42,6 +43,7 @@ messages {
   thread_id: "srvAA000001"
   text: "temp: 7"
   temp_id: "temp:B01"
+  part_checksum: 1002
 }
 document_cell_sections {
   thread_id: "srvAA000001"
@@ -53,6 +55,7 @@ document_cell_sections {
       ids: "colAC000001"
     }
     temp_id: "temp:s:temp:C01;colAC000001"
+    part_checksum: 1003
   }
 }
 )");
@@ -69,11 +72,13 @@ document_cell_sections {
   id: "srvAB000002"
   sequence: 4
   temp_id: "temp:B01"
+  part_checksum: 1004
 }
 messages {
   id: "srvAB000002"
   sequence: 5
   temp_id: "temp:B01"
+  part_checksum: 1005
 }
 )");
 }
