@@ -1,25 +1,29 @@
 #include "host/client.h"
 
-#include <google/protobuf/stubs/strutil.h>
 #include <modp_b64.h>
 
 #include <cctype>
+#include <chrono>
+#include <future>
 #include <optional>
 #include <sstream>
 #include <thread>
 #include <utility>
 #include <vector>
 
+#include "bridge.pb.h"
 #include "wexa/device_version.h"
 
 namespace host {
 namespace {
 
+using proto::bridge::FromJs;
+using proto::bridge::FromJsResponse;
+
 constexpr char kVersion[] = "1.0.0";
 constexpr int kBuild = 1;
 constexpr char kSystemVersion[] = "Debian 12";
 constexpr char kUserAgent[] = "wexa-host/1.0.0";
-constexpr int kCallHandler = 86;
 
 // "UPDATE_FROM_EDITOR" as it reads in events and in names of fields.
 std::string ToLower(std::string name, char separator) {
@@ -86,13 +90,14 @@ Client::Client(Messages* messages, Events* events)
 Client::~Client() {
   if (window_) StopUpdating();
   second_thread_.reset();
-  if (window_) window_->ShutDown();
-  window_.reset();
+  // With the window still open: its ShutDown would wait for a call that has
+  // turned to a silent server since the stop, while this cuts it short.
   bridge_.Destroy();
 }
 
 ApplicationBridge::InitStatus Client::Open(const Options& options) {
   DeviceVersion::Init(kVersion, kBuild, kSystemVersion, "");
+  server_ = options.server;
   SetDelegates();
   const auto status = bridge_.Initialize(
       options.data, options.user, options.token, kUserAgent, kSystemVersion,
@@ -189,25 +194,49 @@ void Client::RunAside(std::function<void(ApplicationBridge*)> work) {
   second_thread_->Run([this, work = std::move(work)] { work(&bridge_); });
 }
 
-void Client::StopUpdating() {
-  std::thread([this] { bridge_.StopUpdating(false, false); }).join();
+void Client::StartUpdating() {
+  RunAside([this](ApplicationBridge* bridge) {
+    // In two steps, since StartUpdating(true) keeps a failure to itself.
+    bridge->StartUpdating(false);
+    if (!bridge->UpdateInbox() && !cutting_short_) {
+      events_->Add("not-synchronised",
+                   "with " + server_ + ": wexa.log beside the data tells why");
+    }
+  });
 }
 
-std::string Client::Call(const std::string& handler, int request_id,
-                         const std::string& request) {
-  std::string error;
-  const auto message =
-      messages_->FromText(MessageName(handler, "Request"), request, &error);
-  if (!message) return error;
-  {
-    std::lock_guard lock(mutex_);
-    handlers_[request_id] = handler;
+// The stop takes its turn behind the work aside, or a start would outlive it.
+// Until then, further stops cut short whatever of that work has begun.
+void Client::StopUpdating() {
+  const auto stop = [this] { bridge_.StopUpdating(false, false); };
+  const auto last = std::make_shared<std::packaged_task<void()>>(stop);
+  const std::future<void> stopped = last->get_future();
+  second_thread_->Run([last] { (*last)(); });
+  while (stopped.wait_for(std::chrono::milliseconds(100)) ==
+         std::future_status::timeout) {
+    cutting_short_ = true;
+    std::thread(stop).join();
   }
-  return Send(
-      "CALL_HANDLER", request_id,
-      "handler: " + handler + " request_binary: \"" +
-          google::protobuf::CEscape(message->SerializePartialAsString()) +
-          "\"");
+  cutting_short_ = false;
+}
+
+std::string Client::Call(const std::string& handler_name, int request_id,
+                         const std::string& request) {
+  proto::handlers::Handler handler;
+  if (!Handler_Parse(handler_name, &handler)) {
+    return "There is no handler " + handler_name;
+  }
+  std::string error;
+  const auto parsed = messages_->FromText(MessageName(handler_name, "Request"),
+                                          request, &error);
+  if (!parsed) return error;
+  FromJs message;
+  message.set_op(FromJs::CALL_HANDLER);
+  message.set_request_id(request_id);
+  message.mutable_call_handler()->set_handler(handler);
+  message.mutable_call_handler()->set_request_binary(
+      parsed->SerializePartialAsString());
+  return SendRaw(message.SerializeAsString(), message.op());
 }
 
 std::string Client::Send(const std::string& operation, int request_id,
@@ -220,13 +249,27 @@ std::string Client::Send(const std::string& operation, int request_id,
   std::string error;
   const auto message = messages_->FromText("proto.bridge.FromJs", text, &error);
   if (!message) return error;
-  SendRaw(message->SerializePartialAsString(),
-          GetEnum(*message, "op")->number());
-  return "";
+  return SendRaw(message->SerializePartialAsString(),
+                 GetEnum(*message, "op")->number());
 }
 
-void Client::SendRaw(const std::string& bytes, int code) {
+std::string Client::SendRaw(const std::string& bytes, int code) {
+  FromJs message;
+  if (message.ParsePartialFromString(bytes) && message.IsInitialized()) {
+    // Only its id tells which request an answer is for.
+    const int id = message.request_id();
+    std::lock_guard lock(mutex_);
+    if (under_way_.contains(id)) {
+      return "Request " + std::to_string(id) + " is under way: take another id";
+    }
+    if (code == FromJs::CALL_HANDLER) {
+      under_way_[id] = Handler_Name(message.call_handler().handler());
+    } else if (code == FromJs::LOAD_DATA) {
+      under_way_[id] = "";
+    }
+  }
   window_->handleMessageBinaryWithCode(bytes, code);
+  return "";
 }
 
 // platform.native.bridge.handleToJsMessageBinary("Base64 of a ToJs")
@@ -238,10 +281,7 @@ void Client::TellCall(const std::string& base64) {
       modp::b64_decode(call.data() + begin, call.rfind('"') - begin);
   const size_t comma = call.rfind(',', begin);
   if (comma != std::string::npos) {
-    const int request_id = std::stoi(call.substr(call.find('(') + 1));
-    const auto response =
-        messages_->FromBytes("proto.bridge.FromJsResponse", bytes);
-    return TellAnswer(request_id, *response);
+    return TellAnswer(std::stoi(call.substr(call.find('(') + 1)), bytes);
   }
   const auto message = messages_->FromBytes("proto.bridge.ToJs", bytes);
   const auto* operation = GetEnum(*message, "op");
@@ -250,30 +290,28 @@ void Client::TellCall(const std::string& base64) {
                payload == nullptr ? "" : Describe(*payload));
 }
 
-// The response of a handler is a message of its own, in bytes.
-void Client::TellAnswer(int request_id, const Message& response) {
+void Client::TellAnswer(int request_id, const std::string& bytes) {
   std::string handler;
   {
     std::lock_guard lock(mutex_);
-    const auto found = handlers_.find(request_id);
-    if (found != handlers_.end()) {
-      handler = found->second;
-      handlers_.erase(found);
+    if (const auto request = under_way_.extract(request_id)) {
+      handler = request.mapped();
     }
   }
-  std::string text = Describe(response);
-  if (!handler.empty()) {
-    const Message* call = GetPayload(response, kCallHandler);
+  std::string text;
+  FromJsResponse response;
+  if (handler.empty()) {
+    text =
+        Describe(*messages_->FromBytes("proto.bridge.FromJsResponse", bytes));
+  } else if (response.ParsePartialFromString(bytes) &&
+             response.has_call_handler()) {
+    // The response of a handler is a message of its own, in bytes.
+    const std::string answer = Describe(
+        *messages_->FromBytes(MessageName(handler, "Response"),
+                              response.call_handler().response_binary()));
+    text = handler + " " + (answer.empty() ? "done" : answer);
+  } else {
     text = handler + " failed";
-    if (call != nullptr) {
-      const auto* field =
-          call->GetDescriptor()->FindFieldByName("response_binary");
-      const auto answer =
-          messages_->FromBytes(MessageName(handler, "Response"),
-                               call->GetReflection()->GetString(*call, field));
-      const std::string response = Describe(*answer);
-      text = handler + (response.empty() ? " done" : " " + response);
-    }
   }
   events_->Add("answer " + std::to_string(request_id), text);
 }

@@ -44,17 +44,20 @@ class Client {
   // to wait for the server on its main thread.
   void RunAside(std::function<void(ApplicationBridge*)> work);
 
-  // Ends what waits for the server.
+  // Synchronises from now on. An event tells if the first try fails.
+  void StartUpdating();
+
+  // Ends what waits for the server, also work aside that has not begun.
   void StopUpdating();
 
   // Messages of the editor, their payloads in text form: the call of a handler,
   // such as SEND_MESSAGE; any other operation, such as LOAD_DATA; any bytes.
   // The answer is empty, or tells why the message was not sent.
-  std::string Call(const std::string& handler, int request_id,
+  std::string Call(const std::string& handler_name, int request_id,
                    const std::string& request);
   std::string Send(const std::string& operation, int request_id,
                    const std::string& payload);
-  void SendRaw(const std::string& bytes, int code);
+  std::string SendRaw(const std::string& bytes, int code);
 
   // Whether events tell records by their titles only.
   void set_brief(bool brief) { brief_ = brief; }
@@ -65,15 +68,18 @@ class Client {
 
   // Tells an event of a call, which comes as Base64 of JavaScript.
   void TellCall(const std::string& base64);
-  void TellAnswer(int request_id, const Message& response);
+  void TellAnswer(int request_id, const std::string& bytes);
   std::string Describe(const Message& message) const;
 
   Messages* const messages_;
   Events* const events_;
+  std::string server_;
   std::atomic<bool> brief_ = false;
+  std::atomic<bool> cutting_short_ = false;
 
   std::mutex mutex_;
-  std::map<int, std::string> handlers_;  // by the ids of the calls under way
+  // The requests under way by their ids: a call's handler, empty for a load.
+  std::map<int, std::string> under_way_;
 
   ApplicationBridge bridge_;
   std::unique_ptr<NativeBridge> window_;

@@ -64,19 +64,19 @@ std::string Commands::Run(const std::string& name, std::istream& arguments) {
   if (name == "send" && arguments >> word >> id) {
     return client_->Send(word, id, Rest(arguments));
   }
+  if (name == "raw" && arguments >> id) {
+    return client_->SendRaw(modp::b64_decode(Rest(arguments)), id);
+  }
   if (name == "ws") return TakeFromWebsocket(Rest(arguments));
 
   Events* const events = events_;
   if (name == "wait" && arguments >> word >> seconds) {
     Wait(word, seconds, Rest(arguments));
-  } else if (name == "raw" && arguments >> id) {
-    client_->SendRaw(modp::b64_decode(Rest(arguments)), id);
   } else if (name == "ws-down") {
     client_->RunAside(
         [](ApplicationBridge* bridge) { bridge->WebsocketDisconnected(); });
   } else if (name == "start") {
-    client_->RunAside(
-        [](ApplicationBridge* bridge) { bridge->StartUpdating(true); });
+    client_->StartUpdating();
   } else if (name == "inbox") {
     client_->RunAside([events](ApplicationBridge* bridge) {
       events->Add("inbox", bridge->UpdateInbox() ? "updated" : "failed");

@@ -13,6 +13,8 @@
 
 #include <unistd.h>
 
+#include <cerrno>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
@@ -57,6 +59,29 @@ bool ReadToken(const std::string& path, std::string* token) {
   return !!std::getline(file, *token);
 }
 
+// Makes the folder if it is missing, and tries whether it takes a new one.
+std::error_code PrepareFolder(const std::string& folder) {
+  std::error_code error;
+  std::filesystem::create_directories(folder, error);
+  if (error) return error;
+  std::string probe = folder + "/probe_XXXXXX";
+  if (mkdtemp(probe.data()) == nullptr) return {errno, std::generic_category()};
+  std::filesystem::remove(probe, error);
+  return error;
+}
+
+// What a failed start says of the database.
+const char* Trouble(ApplicationBridge::InitStatus status) {
+  switch (status) {
+    case ApplicationBridge::InitStatus::IO_ERROR:
+      return "is in use by another program, or its files cannot be written";
+    case ApplicationBridge::InitStatus::CORRUPT:
+      return "is damaged: --wipe deletes it";
+    default:
+      return "cannot be loaded: wexa.log beside it tells why";
+  }
+}
+
 int Run(const host::Options& options,
         const std::map<std::string, std::string>& arguments,
         host::Messages* messages, std::istream* play) {
@@ -65,16 +90,15 @@ int Run(const host::Options& options,
   client.set_brief(play != nullptr);
   const auto status = client.Open(options);
   if (status != ApplicationBridge::InitStatus::OK) {
-    const int number = static_cast<int>(status);
-    std::cerr << "The engine did not start: InitStatus " << number << "\n";
-    return kNotStarted + number;
+    std::cerr << "The database in '" << options.data << "' " << Trouble(status)
+              << "\n";
+    return kNotStarted + static_cast<int>(status);
   }
   if (arguments.contains("--background")) {
     client.RunAside(
         [](ApplicationBridge* bridge) { bridge->StartBackgroundUpdating(); });
   } else if (!arguments.contains("--offline")) {
-    client.RunAside(
-        [](ApplicationBridge* bridge) { bridge->StartUpdating(true); });
+    client.StartUpdating();
   }
 
   host::Commands commands(&client, messages, &events);
@@ -113,6 +137,11 @@ int main(int argc, char** argv) {
   options.server = arguments["--server"];
   options.data = arguments["--data"];
   options.user = arguments["--user"];
+  // The engine names files after it.
+  if (options.user.find_first_of("/\\") != std::string::npos) {
+    std::cerr << "'" << options.user << "' is no user id: it holds a slash\n";
+    return kWrongOptions;
+  }
   options.cdn =
       arguments.contains("--cdn") ? arguments["--cdn"] : options.server;
   options.web =
@@ -133,11 +162,9 @@ int main(int argc, char** argv) {
     }
   }
 
-  std::error_code error;
-  std::filesystem::create_directories(options.data, error);
-  if (error) {
-    std::cerr << "No folder '" << options.data << "': " << error.message()
-              << "\n";
+  if (const std::error_code error = PrepareFolder(options.data)) {
+    std::cerr << "Cannot write in the folder '" << options.data
+              << "': " << error.message() << "\n";
     return kWrongOptions;
   }
   ApplicationBridge::SetMainThread();

@@ -11,9 +11,10 @@ namespace host {
 
 using google::protobuf::Message;
 
-// The engine's messages. Their classes stay inside the engine's library; here
-// they are known from the descriptor set that the build writes beside the
-// program. Any thread may call.
+// The engine's messages by their names, and as text. The classes of the
+// editor's messages are lite ones, which can do neither; so these are made from
+// the descriptor set that the build writes beside the program. Any thread may
+// call.
 class Messages {
  public:
   // False when the file holds no descriptor set.
