@@ -43,6 +43,9 @@ std::string& LogFolder() {
   return folder;
 }
 
+// Of this process; null before InitializeLogging. The log keeps it for good.
+std::atomic<const syncer::FileLogChannel*> log_file = nullptr;
+
 // The user's id becomes part of file names. It comes from the server.
 bool IsFileName(const std::string& user_id) {
   using namespace std::string_view_literals;
@@ -78,7 +81,9 @@ void ApplicationBridge::InitializeLogging() {
   [[maybe_unused]] static const bool once = [] {
     syncer::Log* log = syncer::Log::instance();
     log->AddChannel(std::make_shared<syncer::CLRLogChannel>());
-    log->AddChannel(std::make_shared<syncer::FileLogChannel>(LogFolder()));
+    const auto file = std::make_shared<syncer::FileLogChannel>(LogFolder());
+    log->AddChannel(file);
+    log_file = file.get();
     return true;
   }();
 }
@@ -116,7 +121,8 @@ std::string ApplicationBridge::GenerateDiagnostic() {
     close(descriptor);
     return "";
   }
-  diagnostic::GenerateDiagnostic(file);
+  const syncer::FileLogChannel* const own_log = log_file;
+  diagnostic::GenerateDiagnostic(file, own_log ? own_log->path() : "");
   std::fclose(file);
   return path;
 }

@@ -5,6 +5,8 @@
 //   Wexa/SquirrelSetup.log
 //   Wexa/app-1.2.3/cef.log           for each installed version
 //   Wexa/app-1.2.3/wexa.log
+//
+// and the log of this process, which need not have been installed there.
 
 #include "desktop/win/application/diagnostic.h"
 
@@ -14,14 +16,17 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdint>
 #include <cstdlib>
 #include <ctime>
+#include <filesystem>
 #include <functional>
 #include <optional>
 #include <string>
 #include <system_error>
+#include <vector>
 
 namespace diagnostic {
 namespace {
@@ -153,28 +158,22 @@ void DumpLogs(std::FILE* file, const std::string& folder) {
   }
 }
 
-void DumpVersionLogs(std::FILE* file, const std::string& product_folder) {
+void DumpVersionLogs(std::FILE* file, const std::string& product_folder,
+                     std::vector<std::string>* version_folders) {
   VisitEntries(file, product_folder, "app-*", [&](const Entry& entry) {
     if (!entry.is_folder) return;
     if (const auto folder = MakePath(product_folder, entry.name)) {
       DumpLogs(file, *folder);
+      version_folders->push_back(*folder);
     } else {
       WriteLine(file, "Skipping " + entry.name + ", could not generate path.");
     }
   });
 }
 
-}  // namespace
-
-bool GenerateDiagnostic(std::FILE* file) {
-  const std::time_t now = std::time(nullptr);
-  std::tm local;
-  char text[26];
-  std::string time = asctime_r(localtime_r(&now, &local), text);
-  time.pop_back();  // the line feed
-  WriteLine(file, "\n\n\n\n" + std::string(56, '='));
-  WriteLine(file, "Beginning diagnostics at " + time);
-
+// Adds the folders of the versions that it found.
+bool DumpInstallation(std::FILE* file,
+                      std::vector<std::string>* version_folders) {
   const auto data_folder = GetLocalDataFolder();
   if (!data_folder) {
     WriteLine(file, "Could not determine CSIDL_LOCAL_APPDATA.");
@@ -194,8 +193,31 @@ bool GenerateDiagnostic(std::FILE* file) {
   const auto setup_log = MakePath(*product_folder, "SquirrelSetup.log");
   if (!setup_log) return fail("Squirrel");
   DumpFile(file, *setup_log);
-  DumpVersionLogs(file, *product_folder);
+  DumpVersionLogs(file, *product_folder, version_folders);
   return true;
+}
+
+}  // namespace
+
+bool GenerateDiagnostic(std::FILE* file, const std::string& own_log) {
+  const std::time_t now = std::time(nullptr);
+  std::tm local;
+  char text[26];
+  std::string time = asctime_r(localtime_r(&now, &local), text);
+  time.pop_back();  // the line feed
+  WriteLine(file, "\n\n\n\n" + std::string(56, '='));
+  WriteLine(file, "Beginning diagnostics at " + time);
+
+  std::vector<std::string> version_folders;
+  const bool complete = DumpInstallation(file, &version_folders);
+  const auto has_own_log = [&](const std::string& folder) {
+    std::error_code error;
+    return std::filesystem::equivalent(folder + "/wexa.log", own_log, error);
+  };
+  if (!own_log.empty() && std::ranges::none_of(version_folders, has_own_log)) {
+    DumpFile(file, own_log);
+  }
+  return complete;
 }
 
 }  // namespace diagnostic

@@ -24,11 +24,11 @@ class DiagnosticTest : public testing::Test {
   }
 
   // The report below its heading, with "DATA" for the data folder.
-  std::string Report(bool complete = true) {
+  std::string Report(bool complete = true, const std::string& own_log = "") {
     char* text = nullptr;
     size_t size = 0;
     std::FILE* file = open_memstream(&text, &size);
-    EXPECT_EQ(diagnostic::GenerateDiagnostic(file), complete);
+    EXPECT_EQ(diagnostic::GenerateDiagnostic(file, own_log), complete);
     std::fclose(file);
     std::string report(text, size);
     std::free(text);
@@ -96,6 +96,20 @@ File is not a directory: DATA/Wexa
   fs::create_directory(folder_ / "Wexa");
   EXPECT_TRUE(
       Report().ends_with("Could not find first file: DATA/Wexa/app-*\n"));
+}
+
+TEST_F(DiagnosticTest, TakesTheLogOfThisProcessOnce) {
+  Write("Wexa/app-1.0/wexa.log", "installed\n");
+  Write("elsewhere/wexa.log", "own\n");
+  const std::string installed = Report();
+  EXPECT_EQ(Report(true, folder_ / "Wexa/./app-1.0/wexa.log"), installed);
+
+  const std::string own =
+      "====== BEGIN Dump DATA/elsewhere/wexa.log BEGIN ======\nown\n"
+      "====== END DATA/elsewhere/wexa.log END ======\n";
+  EXPECT_EQ(Report(true, folder_ / "elsewhere/wexa.log"), installed + own);
+  setenv("XDG_DATA_HOME", ("/" + std::string(250, 'x')).c_str(), 1);
+  EXPECT_TRUE(Report(false, folder_ / "elsewhere/wexa.log").ends_with(own));
 }
 
 TEST_F(DiagnosticTest, StopsAtPathsThatAreTooLong) {

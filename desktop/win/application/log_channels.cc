@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <ctime>
+#include <filesystem>
 
 #include "syncer.pb.h"
 #include "syncer/core/clock.h"
@@ -39,6 +40,12 @@ std::string Line(const LogMessage& message) {
          std::to_string(message.line()) + "] " + message.message();
 }
 
+// Empty when there is no working directory to go by.
+std::string Absolute(const std::string& path) {
+  std::error_code error;
+  return std::filesystem::absolute(path, error);
+}
+
 // In one call, so that lines of several processes don't mix.
 bool Write(int file, const std::string& text) {
   return write(file, text.data(), text.size()) ==
@@ -56,8 +63,9 @@ void CLRLogChannel::AddMessage(const LogMessage& message) {
 }
 
 FileLogChannel::FileLogChannel(const std::string& folder)
-    : file_(open((folder + "/wexa.log").c_str(),
-                 O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0666)) {
+    : path_(Absolute(folder + "/wexa.log")),
+      file_(open(path_.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC,
+                 0666)) {
   if (file_ < 0) {
     Write(STDERR_FILENO, "ERROR Could not open log file for output.\n");
   }

@@ -28,7 +28,11 @@ class FileLogChannel : public Log::Channel {
 
   void AddMessage(const LogMessage& message) override;
 
+  // Absolute, as the working directory may change.
+  const std::string& path() const { return path_; }
+
  private:
+  const std::string path_;
   int file_;  // -1: none
 };
 
