@@ -5,13 +5,14 @@
 
 namespace platform {
 
-ThreadPool::~ThreadPool() {
+void ThreadPool::Finish() {
   {
     std::lock_guard lock(mutex_);
     ending_ = true;
   }
   changed_.notify_all();
   for (std::thread& thread : threads_) thread.join();
+  threads_.clear();
 }
 
 void ThreadPool::Run(std::function<void()> work) {

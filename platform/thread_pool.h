@@ -19,14 +19,17 @@ class ThreadPool {
  public:
   explicit ThreadPool(size_t max_threads) : max_threads_(max_threads) {}
 
-  // Returns when all work is done, also that which had not begun.
-  ~ThreadPool();
+  ~ThreadPool() { Finish(); }
 
   ThreadPool(const ThreadPool&) = delete;
   ThreadPool& operator=(const ThreadPool&) = delete;
 
   // On a thread of the pool, or on this one as long as the system gives none.
   void Run(std::function<void()> work);
+
+  // Returns when all work is done, also that which had not begun. Nobody calls
+  // Run from now on.
+  void Finish();
 
  private:
   void Work();

@@ -93,6 +93,13 @@ class HostEvents {
   std::vector<std::string> events_;
 };
 
+// A message of the editor without a payload.
+inline proto::bridge::FromJs Bare(proto::bridge::FromJs::Op op) {
+  proto::bridge::FromJs message;
+  message.set_op(op);
+  return message;
+}
+
 // A host program with a signed-in user, one window and a server on this
 // machine.
 //
@@ -125,9 +132,7 @@ class DesktopHost {
         events.NoteMessage("Application.UpdateUnsavedChanges");
     bridge.WarnDatabaseWriteErrorDelegate =
         events.Note("Application.WarnDatabaseWriteError");
-    CHECK(Initialize() == ApplicationBridge::InitStatus::OK);
-    CHECK(bridge.InitializeIndexes());
-    window = CreateWindow(1);
+    Restart();
   }
 
   ~DesktopHost() {
@@ -145,6 +150,15 @@ class DesktopHost {
                              "Debian 12", 78, host_data, server.url(),
                              "https://web.example", server.url() + "/cdn",
                              "elements.example");
+  }
+
+  // Opens the same folder anew, with the bridge's delegates as they are now.
+  void Restart() {
+    bridge.Destroy();
+    window.reset();
+    CHECK(Initialize() == ApplicationBridge::InitStatus::OK);
+    CHECK(bridge.InitializeIndexes());
+    window = CreateWindow(1);
   }
 
   // With all delegates set.
@@ -203,9 +217,10 @@ class DesktopHost {
   }
 
   // Sends a message of the editor; the number of its request is 7.
-  void Send(FromJs message) {
+  void Send(const FromJs& message) { Send(message, window.get()); }
+  static void Send(FromJs message, NativeBridge* to) {
     message.set_request_id(7);
-    window->handleMessageBinaryWithCode(ToBytes(message), message.op());
+    to->handleMessageBinaryWithCode(ToBytes(message), message.op());
   }
 
   template <typename Request>
@@ -223,6 +238,19 @@ class DesktopHost {
     request.set_id(id);
     request.set_stage(proto::handlers::LoadObject::COMPLETE);
     SendCall(proto::handlers::LOAD_OBJECT, request);
+  }
+
+  // Sends states of a section that follow each other: "state 0" and so on.
+  void Type(int count) {
+    proto::handlers::UpdateFromEditor_Request request;
+    request.set_thread_id("tttAA000001");
+    request.set_document_id("dddAB000001");
+    auto* section = request.mutable_document_data()->add_sections();
+    section->set_id("sssAC000001");
+    for (int i = 0; i < count; ++i) {
+      section->set_alt_rtml("state " + std::to_string(i));
+      SendCall(proto::handlers::UPDATE_FROM_EDITOR, request);
+    }
   }
 
   // Waits for the response of a call. Null when it failed.

@@ -1,5 +1,6 @@
 // The process-wide operations of ApplicationBridge, and the engine's start and
-// end. The host's questions are in host_queries.cc.
+// end. The host's questions are in host_queries.cc, and what its websocket
+// brings is in websocket_input.cc.
 
 #include "wexa/application_bridge.h"
 
@@ -46,10 +47,32 @@ std::string& LogFolder() {
 // Of this process; null before InitializeLogging. The log keeps it for good.
 std::atomic<const syncer::FileLogChannel*> log_file = nullptr;
 
+// Ends the process as a CHECK does, with a line that the host's developer can
+// act on without the engine's source.
+[[noreturn]] void Misused(const char* method, const char* when) {
+  const std::string text =
+      std::string("CHECK failed: ") + method + " called " + when;
+  syncer::internal::CheckFailed(text.c_str(), __FILE__, __LINE__, method);
+}
+
+// Starting and stopping wait for the threads that raise the bridge's delegates.
+syncer::Application* ForStartOrStop(syncer::Workspace* workspace,
+                                    const char* method) {
+  if (workspace->delegate->IsCalling()) Misused(method, "within a delegate");
+  return workspace->application.get();
+}
+
 // The user's id becomes part of file names. It comes from the server.
 bool IsFileName(const std::string& user_id) {
   using namespace std::string_view_literals;
   return user_id.find_first_of("/\\\0"sv) == std::string::npos;
+}
+
+std::string ResourcesDirectory(const std::filesystem::path& directory,
+                               const std::string& user_id) {
+  return std::filesystem::absolute(directory / (user_id + ".staticResources"))
+      .lexically_normal()
+      .string();
 }
 
 double MillisecondsSince(int64_t steady_usec) {
@@ -145,6 +168,10 @@ ApplicationBridge::InitStatus ApplicationBridge::Initialize(
   CHECK(UpdateUnsavedChangesDelegate);
   CHECK(WarnDatabaseWriteErrorDelegate);
 
+  state_ = State::FAILED;
+  resources_directory_ =
+      IsFileName(user_id) ? ResourcesDirectory(directory, user_id) : "";
+
   auto host = std::make_unique<syncer::Host>();
   if (host_data && !host_data->empty()) {
     if (!host->ParsePartialFromString(*host_data)) {
@@ -159,7 +186,6 @@ ApplicationBridge::InitStatus ApplicationBridge::Initialize(
   if (!IsFileName(user_id)) return InitStatus::OTHER;
 
   workspace_ = std::make_unique<syncer::Workspace>();
-  workspace_->directory = directory;
   workspace_->user_id = user_id;
   workspace_->presence_session_id = syncer::NewGuid();
   workspace_->system_version = system_version;
@@ -191,8 +217,9 @@ ApplicationBridge::InitStatus ApplicationBridge::Initialize(
       session_token, workspace_->host->cdn_base_url(), user_agent, user_id);
   workspace_->application = std::make_unique<syncer::Application>(
       workspace_->api.get(), database, workspace_->delegate.get(),
-      GetElementResourcesDirectory(), /*use_updater=*/false);
+      resources_directory_, /*use_updater=*/false);
   workspace_->application->SetNotificationSource(syncer::Source::NOTIFY);
+  state_ = State::INITIALIZED;
   LOG(INFO) << "APPLICATION Initialized in " << MillisecondsSince(start_usec)
             << "ms";
   return InitStatus::OK;
@@ -200,10 +227,12 @@ ApplicationBridge::InitStatus ApplicationBridge::Initialize(
 
 bool ApplicationBridge::InitializeIndexes() {
   const int64_t start_usec = syncer::steady_timestamp();
-  const auto primed_arena = std::move(workspace_->primed_arena);
+  syncer::Workspace* const workspace = WorkspaceFor(__func__);
+  if (!workspace->primed_objects) Misused(__func__, "twice");
+  const auto primed_arena = std::move(workspace->primed_arena);
   syncer::Changes changes(syncer::Changes::EDITOR);
-  const bool success = workspace_->database->InitializeIndexes(
-      *std::exchange(workspace_->primed_objects, nullptr), &changes);
+  const bool success = workspace->database->InitializeIndexes(
+      *std::exchange(workspace->primed_objects, nullptr), &changes);
   LOG(INFO) << "APPLICATION Loaded indexes in " << MillisecondsSince(start_usec)
             << "ms";
   return success;
@@ -212,29 +241,63 @@ bool ApplicationBridge::InitializeIndexes() {
 std::unique_ptr<NativeBridge> ApplicationBridge::CreateNativeBridge(
     std::intptr_t hWnd) {
   return std::unique_ptr<NativeBridge>(
-      new NativeBridge(workspace_.get(), hWnd));
+      new NativeBridge(WorkspaceFor(__func__), hWnd));
 }
 
 void ApplicationBridge::StartUpdating(bool update_inbox) {
+  auto* const application = ForStartOrStop(WorkspaceFor(__func__), __func__);
   CHECK(!IsMainThread());
-  workspace_->application->StartUpdating(update_inbox);
+  application->StartUpdating(update_inbox);
 }
 
 void ApplicationBridge::StartBackgroundUpdating() {
+  auto* const application = ForStartOrStop(WorkspaceFor(__func__), __func__);
   CHECK(!IsMainThread());
-  workspace_->application->StartBackgroundUpdating();
+  application->StartBackgroundUpdating();
 }
 
 bool ApplicationBridge::UpdateInbox() {
+  syncer::Workspace* const workspace = WorkspaceFor(__func__);
   CHECK(!IsMainThread());
-  return workspace_->application->UpdateInbox(/*user_initiated=*/false);
+  return workspace->application->UpdateInbox(/*user_initiated=*/false);
 }
 
 void ApplicationBridge::StopUpdating(bool continue_saving_payloads,
                                      bool continue_background_loops) {
+  auto* const application = ForStartOrStop(WorkspaceFor(__func__), __func__);
   if (IsMainThread()) LOG(WARN) << "StopUpdating called on the main thread.";
-  workspace_->application->StopUpdating(continue_saving_payloads,
-                                        continue_background_loops);
+  application->StopUpdating(continue_saving_payloads,
+                            continue_background_loops);
 }
 
-void ApplicationBridge::Destroy() { workspace_.reset(); }
+void ApplicationBridge::Destroy() {
+  if (workspace_) {
+    if (workspace_->IsWithinDelegate()) Misused(__func__, "within a delegate");
+    workspace_->End();
+  }
+  state_ = State::DESTROYED;
+  workspace_.reset();
+}
+
+std::string ApplicationBridge::GetElementResourcesDirectory() {
+  if (resources_directory_.empty()) CheckInitialized(__func__);
+  return resources_directory_;
+}
+
+void ApplicationBridge::CheckInitialized(const char* method) const {
+  switch (state_) {
+    case State::NEW:
+      Misused(method, "before Initialize");
+    case State::FAILED:
+      Misused(method, "after Initialize failed");
+    case State::DESTROYED:
+      Misused(method, "after Destroy");
+    case State::INITIALIZED:
+      return;
+  }
+}
+
+syncer::Workspace* ApplicationBridge::WorkspaceFor(const char* method) const {
+  CheckInitialized(method);
+  return workspace_.get();
+}

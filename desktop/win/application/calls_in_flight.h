@@ -5,10 +5,13 @@
 #include <thread>
 #include <vector>
 
+#include "syncer/core/mutex.h"
+
 namespace syncer {
 
 // Which calls a window is executing, so that it can be closed while other
-// threads use it.
+// threads use it. HostDelegate counts its calls the same way: thus the host's
+// delegates are never raised but within a call.
 //
 //   const CallsInFlight::Call call(calls, "FocusMessage");
 //   if (!call) return;
@@ -19,7 +22,8 @@ class CallsInFlight {
   // One call, until the object goes.
   class Call {
    public:
-    // `name` is for the log, which hears of a refusal.
+    explicit Call(std::shared_ptr<CallsInFlight> calls);
+    // The log hears of a refusal, under this name.
     Call(std::shared_ptr<CallsInFlight> calls, const char* name);
     ~Call();
 
@@ -40,19 +44,16 @@ class CallsInFlight {
   // Returns when there are none.
   void Wait();
 
-  // The same for a host that may be within a call, of this window or another:
-  // it waits neither for that one nor for calls that wait here as well.
-  void WaitForOthers();
-
-  // Whether this thread is within one.
+  // Whether this thread is within one of these calls; within one of anybody's.
   bool HasOwn();
+  static bool WithinAny();
 
  private:
   bool TryAdd();
   void Release();
-  void Wait(bool for_others);
 
-  // Guarded by a lock that all windows share.
+  Mutex mutex_;  // guards the rest
+  CondVar released_{&mutex_};
   bool closed_ = false;
   std::vector<std::thread::id> threads_;  // one entry a call
 };

@@ -51,7 +51,6 @@ bool AsksServer(const syncer::CallHandler::Request& request) {
 bool RunHandler(const Workspace& workspace,
                 const syncer::CallHandler::Request& request,
                 std::string* response_binary, Changes* changes) {
-  changes->set_cache_policy(Changes::ALL_BUT_SECTIONS);
   return !HasUnknownHandler(request) &&
          workspace.application->handlers()->Call(request.handler(),
                                                  request.request_binary(),
@@ -83,11 +82,11 @@ void EditorWindow::HandleMessage(const std::string& binary, int code) {
   } else if (is_load) {
     HandleLater(&workspace_->data_loads, "LoadDataThreadMethodBinary", message,
                 &EditorWindow::LoadData);
+  } else if (is_call && AsksServer(message->call_handler())) {
+    HandleLater(&workspace_->server_calls, "CallHandlerThreadMethodBinary",
+                message, &EditorWindow::CallHandler);
   } else if (is_call) {
-    HandleLater(AsksServer(message->call_handler()) ? &workspace_->server_calls
-                                                    : &workspace_->local_calls,
-                "CallHandlerThreadMethodBinary", message,
-                &EditorWindow::CallHandler);
+    HandleLocalCall(message);
   } else {
     Dispatch(message.get());
   }
@@ -96,19 +95,23 @@ void EditorWindow::HandleMessage(const std::string& binary, int code) {
 void EditorWindow::HandleLater(platform::ThreadPool* threads, const char* name,
                                std::shared_ptr<FromJs> message,
                                void (EditorWindow::*method)(FromJs*)) {
-  threads->Run([=, this, workspace = workspace_, calls = calls_] {
+  threads->Run([=, this, calls = calls_] {
     const CallsInFlight::Call call(calls, name);
-    if (call) {
-      (this->*method)(message.get());
-    } else if (threads == &workspace->local_calls) {
-      // The window may be gone, but not what the user wrote in it last. Other
-      // windows may show it.
-      std::string response_binary;
-      Changes changes(Changes::EDITOR);
-      RunHandler(*workspace, message->call_handler(), &response_binary,
-                 &changes);
-      workspace->delegate->ApplyChanges(changes);
-    }
+    if (call) (this->*method)(message.get());
+  });
+}
+
+void EditorWindow::HandleLocalCall(std::shared_ptr<FromJs> message) {
+  workspace_->local_calls.Run([=, this, workspace = workspace_,
+                               calls = calls_] {
+    const CallsInFlight::Call call(calls);
+    if (call) return CallHandler(message.get());
+    // The window may be gone, but not what the user wrote in it last. Other
+    // windows may show it.
+    std::string response_binary;
+    Changes changes(Changes::EDITOR);
+    RunHandler(*workspace, message->call_handler(), &response_binary, &changes);
+    workspace->delegate->ApplyChanges(changes);
   });
 }
 

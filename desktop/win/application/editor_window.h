@@ -53,10 +53,14 @@ class EditorWindow {
  private:
   using Message = proto::bridge::FromJs;
 
-  // These take what they need out of the message.
+  // Queue a message. If the window closes before its turn, the first drops it
+  // and the second has the call made without an answer.
   void HandleLater(platform::ThreadPool* threads, const char* name,
                    std::shared_ptr<Message> message,
                    void (EditorWindow::*method)(Message*));
+  void HandleLocalCall(std::shared_ptr<Message> message);
+
+  // These take what they need out of the message.
   void CallHandler(Message* message);
   void LoadData(Message* message);
   void Dispatch(Message* message);

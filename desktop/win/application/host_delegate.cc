@@ -23,7 +23,7 @@ HostDelegate::HostDelegate(const ApplicationBridge& host, Database* database)
 void HostDelegate::SendToJs(const ToJs& message) {
   std::string js_message;
   if (GetHostMessage(message, &js_message)) {
-    to_js_message_(js_message, database_->user_id());
+    Raise(to_js_message_, js_message, database_->user_id());
   }
 }
 
@@ -39,15 +39,15 @@ void HostDelegate::ApplyChanges(const Changes& changes) {
   std::string js_message;
   if (changes.unread_count_changed() &&
       GetLinkedAccountUpdateMessage(database_, /*clear=*/false, &js_message)) {
-    update_linked_account_(js_message, database_->user_id());
+    Raise(update_linked_account_, js_message, database_->user_id());
   }
-  if (changes.leveldb_write_error()) warn_database_error_();
+  if (changes.leveldb_write_error()) Raise(warn_database_error_);
 }
 
 void HostDelegate::ClientShouldSignOut(proto::api::SignOutReason_Code reason,
                                        const std::string& /*user_id*/) {
   // With a token that has merely expired the user will sign in again.
-  sign_out_(reason == proto::api::SignOutReason::INVALID_TOKEN);
+  Raise(sign_out_, reason == proto::api::SignOutReason::INVALID_TOKEN);
 }
 
 void HostDelegate::ShowNotifications(
@@ -57,19 +57,18 @@ void HostDelegate::ShowNotifications(
         notification.title().empty() || notification.body().empty()) {
       continue;
     }
-    show_notification_(
-        ToBase64(notification.object_id()),
-        ToBase64(notification.message().message_id()),
-        ToBase64(notification.title()), ToBase64(notification.body()),
-        ToBase64(notification.picture_hash()),
-        ToBase64(notification.recipient_id()), notification.timeout_ms());
+    Raise(show_notification_, ToBase64(notification.object_id()),
+          ToBase64(notification.message().message_id()),
+          ToBase64(notification.title()), ToBase64(notification.body()),
+          ToBase64(notification.picture_hash()),
+          ToBase64(notification.recipient_id()), notification.timeout_ms());
   }
 }
 
 void HostDelegate::UpdateUnsavedChanges(const UnsavedChanges& status) {
   std::string js_message;
   if (GetUpdateUnsavedChangesMessage(status, &js_message)) {
-    update_unsaved_changes_(js_message, database_->user_id());
+    Raise(update_unsaved_changes_, js_message, database_->user_id());
   }
 }
 

@@ -1,6 +1,9 @@
 #ifndef DESKTOP_WIN_APPLICATION_HOST_DELEGATE_H_
 #define DESKTOP_WIN_APPLICATION_HOST_DELEGATE_H_
 
+#include <memory>
+
+#include "desktop/win/application/calls_in_flight.h"
 #include "syncer/app/delegate.h"
 #include "wexa/application_bridge.h"
 
@@ -22,6 +25,9 @@ class HostDelegate : public Delegate {
   // Gives every window of the user a message.
   void SendToJs(const proto::bridge::ToJs& message);
 
+  // Whether this thread is within one of the host's delegates.
+  bool IsCalling() const { return calls_->HasOwn(); }
+
   // Delegate:
   void ApplyChanges(const Changes& changes) override;
   void ClientShouldSignOut(proto::api::SignOutReason_Code reason,
@@ -31,6 +37,13 @@ class HostDelegate : public Delegate {
   void UpdateUnsavedChanges(const UnsavedChanges& status) override;
 
  private:
+  // The one way into the host.
+  template <typename Function, typename... Arguments>
+  void Raise(const Function& delegate, const Arguments&... arguments) {
+    const CallsInFlight::Call call(calls_);
+    delegate(arguments...);
+  }
+
   const ApplicationBridge::Message to_js_message_;
   const decltype(ApplicationBridge::SignOutDelegate) sign_out_;
   const decltype(ApplicationBridge::NotificationDelegate) show_notification_;
@@ -39,6 +52,8 @@ class HostDelegate : public Delegate {
   const decltype(ApplicationBridge::WarnDatabaseWriteErrorDelegate)
       warn_database_error_;
   Database* const database_;
+  const std::shared_ptr<CallsInFlight> calls_ =
+      std::make_shared<CallsInFlight>();  // never closed
 };
 
 }  // namespace syncer

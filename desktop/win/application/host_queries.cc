@@ -1,20 +1,15 @@
-// What the host hands over from the server's websocket, and what it asks of the
-// user's data.
+// What the host asks of the user's data.
 
-#include <filesystem>
-
-#include "api.pb.h"
-#include "bridge.pb.h"
 #include "desktop/win/application/host_messages.h"
 #include "desktop/win/application/workspace.h"
 #include "handlers.pb.h"
+#include "syncer.pb.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/core/changes.h"
 #include "syncer/core/id.h"
 #include "syncer/core/log.h"
 #include "wexa/application_bridge.h"
 
-using proto::bridge::ToJs;
 using ElementFrameRequest = proto::handlers::GetElementFrame_Request;
 
 namespace {
@@ -92,64 +87,19 @@ bool FillElementFrameRequest(
 
 }  // namespace
 
-bool ApplicationBridge::UpdateFromWebsocket(const std::string& message,
-                                            bool notify) {
-  CHECK(!IsMainThread());
-  if (message.empty()) return true;
-  proto::api::SyncerResponse response;
-  if (!response.ParsePartialFromString(message) ||
-      !workspace_->application->UpdateFromNetwork(
-          response, notify ? syncer::Source::NOTIFY : syncer::Source::LISTEN)) {
-    return false;
-  }
-
-  // What is not stored goes to the editor from here. The server sends back the
-  // user's own edits too.
-  syncer::Payload* payload = response.mutable_payloads();
-  if (payload->has_transient_sections() &&
-      payload->transient_sections().user_id() != workspace_->user_id) {
-    ToJs edits;
-    edits.set_op(ToJs::RECEIVE_TRANSIENT_SECTIONS);
-    edits.mutable_receive_transient_sections()->Swap(
-        payload->mutable_transient_sections());
-    workspace_->delegate->SendToJs(edits);
-  }
-  if (payload->sessions_size() > 0 || payload->presence_updates_size() > 0) {
-    ToJs presence;
-    presence.set_op(ToJs::UPDATE_FROM_NETWORK);
-    syncer::Payload* data = presence.mutable_update_from_network()
-                                ->mutable_changes()
-                                ->mutable_data();
-    data->mutable_sessions()->Swap(payload->mutable_sessions());
-    data->mutable_presence_updates()->Swap(payload->mutable_presence_updates());
-    workspace_->delegate->SendToJs(presence);
-  }
-  return true;
-}
-
-void ApplicationBridge::WebsocketDisconnected() {
-  syncer::Changes changes(syncer::Changes::EDITOR);
-  workspace_->database->presence()->ClearSessions(&changes);
-  if (changes.empty(/*ignore_presence=*/false)) return;
-  ToJs message;
-  message.set_op(ToJs::UPDATE_FROM_NETWORK);
-  changes.SerializeForJs(
-      message.mutable_update_from_network()->mutable_changes());
-  workspace_->delegate->SendToJs(message);
-}
-
 bool ApplicationBridge::DatabaseIsEmpty() {
-  return workspace_->database->Empty();
+  return WorkspaceFor(__func__)->database->Empty();
 }
 
 bool ApplicationBridge::HasUnseenSignals() {
+  syncer::Workspace* const workspace = WorkspaceFor(__func__);
   CHECK(IsMainThread());
-  return workspace_->database->local_indexes()->SignalsNumUnseen() > 0;
+  return workspace->database->local_indexes()->SignalsNumUnseen() > 0;
 }
 
 std::vector<std::pair<std::string, std::string>>
 ApplicationBridge::GetHostDictionary() {
-  const syncer::Host& host = *workspace_->host;
+  const syncer::Host& host = *WorkspaceFor(__func__)->host;
   return {{"api_base_url", host.api_base_url()},
           {"web_base_url", host.web_base_url()},
           {"cdn_base_url", host.cdn_base_url()},
@@ -157,21 +107,22 @@ ApplicationBridge::GetHostDictionary() {
 }
 
 std::optional<std::string> ApplicationBridge::GetCompanyName() {
-  const auto company = GetCompany(workspace_->database.get());
+  const auto company = GetCompany(WorkspaceFor(__func__)->database.get());
   if (!company || !company->has_name()) return std::nullopt;
   return company->name();
 }
 
 std::optional<std::string> ApplicationBridge::GetCompanyId() {
-  const auto company = GetCompany(workspace_->database.get());
+  const auto company = GetCompany(WorkspaceFor(__func__)->database.get());
   if (!company || !company->has_id()) return std::nullopt;
   return company->id();
 }
 
 bool ApplicationBridge::ShouldOpenObjectInMole(const std::string& object_id) {
+  syncer::Workspace* const workspace = WorkspaceFor(__func__);
   if (syncer::ID::Type(object_id) != proto::id::THREAD) return false;
   const auto thread =
-      workspace_->database->LoadObject<syncer::Thread>(object_id);
+      workspace->database->LoadObject<syncer::Thread>(object_id);
   return thread &&
          (thread->thread_class() ==
               proto::threads::ThreadEnum::TWO_PERSON_CHAT ||
@@ -180,50 +131,43 @@ bool ApplicationBridge::ShouldOpenObjectInMole(const std::string& object_id) {
 
 bool ApplicationBridge::ImportIsRestricted(
     const std::optional<std::string>& object_id) {
-  return IsRestricted(workspace_->database.get(), object_id,
+  return IsRestricted(WorkspaceFor(__func__)->database.get(), object_id,
                       &syncer::Company::allow_file_import);
 }
 
 bool ApplicationBridge::ExportIsRestricted(
     const std::optional<std::string>& object_id) {
-  return IsRestricted(workspace_->database.get(), object_id,
+  return IsRestricted(WorkspaceFor(__func__)->database.get(), object_id,
                       &syncer::Company::allow_file_export);
 }
 
 std::string ApplicationBridge::GetLinkedAccountInitializationData(bool clear) {
   std::string js_message;
-  syncer::GetLinkedAccountUpdateMessage(workspace_->database.get(), clear,
-                                        &js_message);
+  syncer::GetLinkedAccountUpdateMessage(WorkspaceFor(__func__)->database.get(),
+                                        clear, &js_message);
   return js_message;
 }
 
 std::optional<std::pair<std::string, std::string>>
 ApplicationBridge::GetElementFrame(
     const std::map<std::string, std::optional<std::string>>& params) {
+  syncer::Workspace* const workspace = WorkspaceFor(__func__);
   ElementFrameRequest request;
   if (!FillElementFrameRequest(params, &request)) return std::nullopt;
   proto::handlers::GetElementFrame_Response response;
   syncer::Changes changes(syncer::Changes::EDITOR);
-  if (!workspace_->application->handlers()->GetElementFrame(request, &response,
-                                                            &changes)) {
+  if (!workspace->application->handlers()->GetElementFrame(request, &response,
+                                                           &changes)) {
     return std::nullopt;
   }
   return std::pair(response.html(), response.csp());
-}
-
-std::string ApplicationBridge::GetElementResourcesDirectory() {
-  const std::filesystem::path folder = workspace_->directory;
-  return std::filesystem::absolute(folder /
-                                   (workspace_->user_id + ".staticResources"))
-      .lexically_normal()
-      .string();
 }
 
 std::string ApplicationBridge::GetElementResourceFilePath(
     const std::string& element_config_id, const std::string& version,
     const std::string& path) {
   std::string file_path;
-  workspace_->application->GetResourceFilePath(element_config_id, version, path,
-                                               &file_path);
+  WorkspaceFor(__func__)->application->GetResourceFilePath(
+      element_config_id, version, path, &file_path);
   return file_path;
 }

@@ -17,14 +17,16 @@ NativeBridge::NativeBridge(syncer::Workspace* workspace, std::intptr_t handle)
 }
 
 NativeBridge::~NativeBridge() {
-  CHECK(!window_->calls()->HasOwn());
+  const bool destroyed_by_its_delegate = window_->calls()->HasOwn();
+  CHECK(!destroyed_by_its_delegate);
   window_->calls()->Close();
   window_->calls()->Wait();
 }
 
 void NativeBridge::ShutDown() {
   window_->calls()->Close();
-  window_->calls()->WaitForOthers();
+  // Within a delegate, the calls in flight may be waiting for this thread.
+  if (!CallsInFlight::WithinAny()) window_->calls()->Wait();
 }
 
 void NativeBridge::jsInitialized() {

@@ -25,12 +25,6 @@ std::string FromHex(const std::string& hex) {
   return bytes;
 }
 
-FromJs Bare(FromJs::Op op) {
-  FromJs message;
-  message.set_op(op);
-  return message;
-}
-
 Session Sent(const std::string& event) {
   const std::string name = "WebSocketMessage(";
   Session session;
@@ -60,8 +54,13 @@ TEST(NativeBridge, HasTheHostActOnMessages) {
   };
   const auto print = [](const std::string& id) {
     return [=](FromJs* message) {
-      message->mutable_print_document()->set_document_id(id);
-      message->mutable_print_document()->set_blob_ids("blobs");
+      auto* request = message->mutable_print_document();
+      request->set_document_id(id);
+      request->set_secret_path("path");
+      request->set_document_html("html");
+      request->set_print_options("options");
+      request->set_print_options_binary("binary");
+      request->set_blob_ids("blobs");
     };
   };
   const struct {
@@ -72,6 +71,12 @@ TEST(NativeBridge, HasTheHostActOnMessages) {
       {FromJs::LOCAL_HISTORY_STATE_CHANGE,
        nothing,
        {"LocalHistoryStateChange(0, 0)"}},
+      {FromJs::LOCAL_HISTORY_STATE_CHANGE,
+       [](auto* m) {
+         m->mutable_local_history_state_change()->set_can_undo(true);
+         m->mutable_local_history_state_change()->set_can_redo(false);
+       },
+       {"LocalHistoryStateChange(1, 0)"}},
       {FromJs::OPEN_LINK,
        [](auto* m) { m->mutable_open_link()->set_url("a"); },
        {"OpenLink(a)"}},
@@ -85,18 +90,42 @@ TEST(NativeBridge, HasTheHostActOnMessages) {
       {FromJs::SET_ACTIVE_DOCUMENT_EDITOR,
        nothing,
        {"SetEditorDocument(null)"}},
+      {FromJs::SET_ACTIVE_DOCUMENT_EDITOR,
+       [](auto* m) {
+         m->mutable_set_active_document_editor()->set_document_id("id");
+       },
+       {"SetEditorDocument(id)"}},
       {FromJs::SET_FOREGROUND_OBJECT,
        [](auto* m) {
          m->mutable_set_foreground_object()->set_can_go_back(true);
        },
        {"SetForegroundObject(, null, 1, 0)"}},
+      {FromJs::SET_FOREGROUND_OBJECT,
+       [](auto* m) {
+         m->mutable_set_foreground_object()->set_id("id");
+         m->mutable_set_foreground_object()->set_title("title");
+         m->mutable_set_foreground_object()->set_can_go_forward(true);
+       },
+       {"SetForegroundObject(id, title, 0, 1)"}},
       {FromJs::IMPORT_FILE, nothing, {"ImportFile(7, )"}},
+      {FromJs::IMPORT_FILE,
+       [](auto* m) { m->mutable_import_file()->set_folder_id("folder"); },
+       {"ImportFile(7, folder)"}},
       {FromJs::PASTE, nothing, {"Paste()"}},
       {FromJs::DOWNLOAD_FILE,
        [](auto* m) {
          m->mutable_download_file()->mutable_file()->set_name("../a");
        },
        {"DownloadFile(, null, , ../a)"}},
+      {FromJs::DOWNLOAD_FILE,
+       [](auto* m) {
+         auto* request = m->mutable_download_file();
+         request->set_thread_id("thread");
+         request->set_secret_path("path");
+         request->mutable_file()->set_hash("hash");
+         request->mutable_file()->set_name("name");
+       },
+       {"DownloadFile(thread, path, hash, name)"}},
       {FromJs::DOWNLOAD_FILE,
        [](auto* m) { m->mutable_download_file()->set_secret_path(""); },
        {"DownloadFile(, , , )"}},
@@ -118,18 +147,26 @@ TEST(NativeBridge, HasTheHostActOnMessages) {
 
       {FromJs::PRINT_DOCUMENT,
        print("dddAB000001"),
-       {"PrintDocument(7, abc, dddAB000001, , , , , blobs)"}},
+       {"PrintDocument(7, abc, dddAB000001, path, html, options, binary, "
+        "blobs)"}},
       {FromJs::PRINT_DOCUMENT,
        print("dddAB000002"),
-       {"PrintDocument(7, [Untitled], dddAB000002, , , , , blobs)"}},
+       {"PrintDocument(7, [Untitled], dddAB000002, path, html, options, "
+        "binary, blobs)"}},
       {FromJs::EXPORT_TO_FILE,
        [](auto* m) {
          auto* request = m->mutable_export_to_file();
          request->set_document_id("dddAB000001");
          request->set_file_type(proto::bridge::XLSX);
+         request->set_secret_path("path");
          request->set_table_id("table");
+         request->set_document_html("html");
+         request->set_print_options("options");
+         request->set_print_options_binary("binary");
+         request->set_blob_ids("blobs");
        },
-       {"ExportToFile(7, a/b\\c, xlsx, dddAB000001, , table, , , , )"}},
+       {"ExportToFile(7, a/b\\c, xlsx, dddAB000001, path, table, html, "
+        "options, binary, blobs)"}},
 
       {FromJs::LOAD_DATA, nothing, {}},  // not by this road
       {FromJs::SHOW_TOAST, nothing, {}},
@@ -497,9 +534,7 @@ TEST(NativeBridge, DelegatesMayShutWindowsDown) {
   };
   second->SignOutDelegate = host.window->SignOutDelegate;
   const auto sign_out = [](NativeBridge* window) {
-    FromJs message = Bare(FromJs::SIGN_OUT);
-    message.set_request_id(7);
-    window->handleMessageBinaryWithCode(ToBytes(message), message.op());
+    DesktopHost::Send(Bare(FromJs::SIGN_OUT), window);
   };
   std::thread same(sign_out, host.window.get()), other(sign_out, second.get());
   sign_out(host.window.get());
@@ -514,7 +549,8 @@ TEST(NativeBridgeDeathTest, ADelegateMustNotDestroyTheWindow) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   DesktopHost host;
   host.window->PasteDelegate = [&] { host.window.reset(); };
-  EXPECT_DEATH(host.Send(Bare(FromJs::PASTE)), "CHECK failed: ");
+  EXPECT_DEATH(host.Send(Bare(FromJs::PASTE)),
+               "CHECK failed: !destroyed_by_its_delegate");
 }
 
 TEST(NativeBridge, StartUpOptions) {

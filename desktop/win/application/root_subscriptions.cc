@@ -1,5 +1,6 @@
 #include "desktop/win/application/root_subscriptions.h"
 
+#include <exception>
 #include <utility>
 
 #include "syncer.pb.h"
@@ -18,8 +19,16 @@ void RootSubscriptions::Set(const std::string& window,
     if (sending_) return;
     sending_ = true;
   }
-  Session session;
-  while (NextSession(&session)) send(ToBytes(session));
+  // To the end whatever the host throws: other windows rely on this thread.
+  std::exception_ptr thrown;
+  for (Session session; NextSession(&session);) {
+    try {
+      send(ToBytes(session));
+    } catch (...) {
+      thrown = std::current_exception();
+    }
+  }
+  if (thrown) std::rethrow_exception(thrown);
 }
 
 void RootSubscriptions::Remove(const std::string& window) {

@@ -22,7 +22,8 @@ class RootSubscriptions {
 
   // Replaces the list of a window. Of several sessions sent at the same time
   // the newest arrives last; `send` may get one that another window made, or
-  // leave its own to another window's. It may be null.
+  // leave its own to another window's. It may be null. What it throws is passed
+  // on.
   void Set(const std::string& window, std::vector<std::string> root_ids,
            const Send& send);
 

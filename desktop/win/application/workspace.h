@@ -26,14 +26,18 @@ class Payload;
 // ApplicationBridge::Initialize makes it and Destroy destroys it.
 struct Workspace {
   Workspace();
-
-  // Ends what the windows still do. They refuse their calls from then on.
-  ~Workspace();
+  ~Workspace();  // after End
 
   // Notes a window's calls, so that the end can wait for them.
   void AddWindow(const std::shared_ptr<CallsInFlight>& calls);
 
-  std::string directory;
+  // Whether this thread is within a delegate, the bridge's or a window's.
+  bool IsWithinDelegate();
+
+  // Closes the windows, makes the edits that are queued and stops updating.
+  // Delegates may use the workspace until it returns; none is raised after.
+  void End();
+
   std::string user_id;
   std::string presence_session_id;  // of this run
   std::string system_version;
@@ -61,8 +65,11 @@ struct Workspace {
   platform::ThreadPool server_calls{48};
 
  private:
-  Mutex mutex_;
+  std::vector<std::shared_ptr<CallsInFlight>> Windows();
+
+  Mutex mutex_;  // guards the rest
   std::vector<std::weak_ptr<CallsInFlight>> windows_;
+  bool ending_ = false;
 };
 
 }  // namespace syncer
