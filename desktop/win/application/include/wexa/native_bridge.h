@@ -7,13 +7,40 @@
 //   ...
 //   window->ShutDown();
 //
+// A host with an editor passes messages on without reading them. One that makes
+// calls itself includes "bridge.pb.h" and "handlers.pb.h". handlers.proto has a
+// request and a response for each value of proto.handlers.Handler:
+//
+//   proto::handlers::CreateDocument::Request request;
+//   proto::bridge::FromJs message;
+//   message.set_op(proto::bridge::FromJs::CALL_HANDLER);
+//   message.set_request_id(7);  // required; the answer names it
+//   auto* call = message.mutable_call_handler();
+//   call->set_handler(proto::handlers::CREATE_DOCUMENT);
+//   call->set_request_binary(request.SerializeAsString());
+//   window->handleMessageBinaryWithCode(message.SerializeAsString(),
+//                                       message.op());
+//
+// All that a delegate gets for the editor is the Base64 text of one of two
+// JavaScript calls, which hold a serialized message as Base64 once more:
+//
+//   platform.native.bridge.invokeResponseCallbackBinary(7,"+gUCCAA=")
+//   platform.native.bridge.handleToJsMessageBinary("CAo=")
+//
+// The first answers request 7 with a proto.bridge.FromJsResponse. For a call,
+// its `call_handler.response_binary` is the handler's serialized response; the
+// answer to a call that failed is empty (""). The second brings a
+// proto.bridge.ToJs, which answers nothing.
+//
 // The host sets the delegates that it serves before the first message and
 // leaves them alone from then on. A delegate is called on the thread that calls
 // this object, or on a thread of the engine where the editor's message is a
-// call or a data load. It must not wait for the main thread.
+// call or a data load. It must not wait for the main thread, destroy a window
+// or call ApplicationBridge::Destroy. What it throws reaches the host's own
+// call; on a thread of the engine it ends the process.
 //
-// Any thread may call. After ShutDown every call is refused with a warning in
-// the log.
+// Any thread may call. After ShutDown or ApplicationBridge::Destroy every call
+// is refused with a warning in the log.
 
 #ifndef WEXA_NATIVE_BRIDGE_H_
 #define WEXA_NATIVE_BRIDGE_H_
@@ -37,6 +64,9 @@ class NativeBridge {
   // --- Between the editor and the server -------------------------------------
 
   // Has the window run the JavaScript call that the Base64 text holds.
+  // `blocking` is what the host itself gave InvokeOp, and false for all else.
+  // It means nothing to the engine: a host may use it to wait until the editor
+  // has run the call.
   std::function<void(const std::string& pbliteBase64, bool blocking)>
       ToJsMessageDelegate;
 
@@ -83,7 +113,7 @@ class NativeBridge {
                      const std::string& fileName)>
       DownloadFileDelegate;
 
-  // Each ends with a call of the operation of the same name below.
+  // The host ends them with ExportedToFile, PrintedDocument and ImportedFile.
   std::function<void(
       int requestId, const std::string& title, const std::string& fileType,
       const std::string& documentId, const std::string& secretPath,
@@ -103,8 +133,7 @@ class NativeBridge {
   // Answers an English text in the user's language.
   std::function<std::string(const std::string& message)> TranslateDelegate;
 
-  // Refuses all calls and waits for all in flight. Never from within a delegate
-  // of this window.
+  // As ShutDown, but it always waits: so never from within a delegate.
   ~NativeBridge();
 
   NativeBridge(const NativeBridge&) = delete;
@@ -125,7 +154,9 @@ class NativeBridge {
 
   // Takes a message of the editor: a serialized proto.bridge.FromJs and the
   // number of its operation. Calls and data loads are answered later, on
-  // another thread.
+  // another thread; calls that need no server, as edits, are made in the order
+  // in which they come. A message that does not parse, as one without
+  // `request_id`, gets no answer.
   void handleMessageBinaryWithCode(const std::string& binary, int code);
 
   // The operation's name for a log: its number.
@@ -134,7 +165,7 @@ class NativeBridge {
   // --- What the host tells the editor ----------------------------------------
 
   // Sends an operation that needs no payload. `name` is of no account. False if
-  // there is no such operation.
+  // `op` is no value of proto.bridge.ToJs.Op.
   bool InvokeOp(const std::string& name, int op, bool blocking = false);
 
   enum Modifiers : int32_t { SHIFT = 1, ALT = 2, META = 4, CTRL = 8 };
@@ -154,9 +185,15 @@ class NativeBridge {
 
   // --- The end ---------------------------------------------------------------
 
-  // Refuses all calls from now on and waits for those in flight. Within a
-  // delegate it does not wait for the call that raised it, nor for other
-  // delegates that shut a window down.
+  // Refuses all calls from now on and waits for those in flight. That takes as
+  // long as the server does, unless ApplicationBridge::StopUpdating cut them
+  // short. Within any delegate, of any window or of an ApplicationBridge, it
+  // does not wait; the destructor does.
+  //
+  // What is queued gets no answer. Data loads and calls to the server are
+  // dropped, but edits are still made, at the latest when
+  // ApplicationBridge::Destroy returns. It is then the ToJsMessageDelegate of
+  // the ApplicationBridge that hears of their changes.
   void ShutDown();
 
  private:
