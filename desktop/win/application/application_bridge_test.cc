@@ -9,6 +9,7 @@
 #include "handlers.pb.h"
 #include "syncer/core/clock.h"
 #include "testing/desktop_host.h"
+#include "testing/full_disk.h"
 #include "testing/log_lines.h"
 
 namespace syncer {
@@ -153,12 +154,15 @@ TEST(ApplicationBridge, Notifications) {
   DesktopHost host;
   const std::string payload = R"(
       notifications { object_id: 'a' title: 'abc' body: '\303\244'
-                      message { message_id: 'm' } timeout_ms: 5 }
+                      message { message_id: 'm' } picture_hash: 'p'
+                      recipient_id: 'r' timeout_ms: 5 }
       notifications { type: SIGNAL title: 'a' body: 'b' }
       notifications { title: 'a' })";
   EXPECT_EQ(host.Receive(payload), Events());
-  EXPECT_EQ(host.Receive(payload, /*notify=*/true),
-            Events{"Application.Notification(YQ==, bQ==, YWJj, w6Q=, , , 5)"});
+  EXPECT_EQ(
+      host.Receive(payload, /*notify=*/true),
+      Events{
+          "Application.Notification(YQ==, bQ==, YWJj, w6Q=, cA==, cg==, 5)"});
 }
 
 TEST(ApplicationBridge, TellsOfUnseenSignals) {
@@ -170,6 +174,9 @@ TEST(ApplicationBridge, TellsOfUnseenSignals) {
   ASSERT_EQ(events.size(), 2u);
   EXPECT_TRUE(events[0].starts_with("Application.ToJsMessage("));
   EXPECT_TRUE(events[1].starts_with("Application.UpdateLinkedAccount("));
+  for (const std::string& event : events) {
+    EXPECT_TRUE(event.ends_with("), uuuAE000001)")) << event;
+  }
   const auto count = [&](const std::string& call) {
     const ToJs message = host.Decode<ToJs>(call);
     return message.update_linked_account_data()
@@ -182,6 +189,51 @@ TEST(ApplicationBridge, TellsOfUnseenSignals) {
   EXPECT_EQ(count(modp::b64_decode(
                 host.bridge.GetLinkedAccountInitializationData(true))),
             0);
+}
+
+TEST(ApplicationBridge, TellsOfEditsThatTheServerDoesNotTake) {
+  SettableClock clock(1700000000000000);
+  DesktopHost host;
+  host.Receive("threads { id: 'tttAA000001' sequence: 1 }");
+  host.Type(1);
+  host.WaitForAnswer();
+  host.server.Answer("save-payloads", {.status = 503});
+  std::thread([&] { host.bridge.StartBackgroundUpdating(); }).join();
+  const std::jthread back_offs([&](const std::stop_token& stop) {
+    for (; !stop.stop_requested(); std::this_thread::yield()) clock.Advance(1);
+  });
+  const auto next_report = [&] {
+    const std::string event =
+        host.events.WaitFor("Application.UpdateUnsavedChanges(");
+    if (!event.ends_with("), uuuAE000001)")) return "not a report: " + event;
+    const ToJs message = host.Decode<ToJs>(event);
+    EXPECT_EQ(message.op(), ToJs::UPDATE_UNSAVED_CHANGES);
+    return message.update_unsaved_changes()
+        .unsaved_changes()
+        .ShortDebugString();
+  };
+  const std::string unsaved = next_report();
+  ASSERT_EQ(unsaved,
+            "unsaved_changes { thread_id: \"tttAA000001\" section_ids: "
+            "\"sssAC000001\" } most_recent_response_status_code: 503");
+
+  host.server.Handle("save-payloads", nullptr);
+  std::string report = unsaved;
+  while (report == unsaved) report = next_report();
+  EXPECT_EQ(report, "");
+}
+
+TEST(ApplicationBridge, WarnsOfNewsThatTheDiskRefuses) {
+  DesktopHost host;
+  const std::string news = ToBytes(Record<proto::api::SyncerResponse>(
+      "payloads { threads { id: 'tttAA000001' sequence: 1 } }"));
+  EXPECT_FALSE(host.OnOtherThread([&] {
+    const FullDisk full_disk;
+    return host.bridge.UpdateFromWebsocket(news, false);
+  }));
+  const Events events = host.events.Take();
+  ASSERT_FALSE(events.empty());
+  EXPECT_EQ(events.back(), "Application.WarnDatabaseWriteError()");
 }
 
 TEST(ApplicationBridge, AnswersTheHostsQuestions) {
@@ -275,6 +327,11 @@ TEST(ApplicationBridge, Logging) {
   ASSERT_EQ(messages->messages_size(), 1);
   EXPECT_EQ(messages->messages(0).message(), "x");
   EXPECT_EQ(messages->messages(0).level(), LogMessage::ERROR);
+
+  ApplicationBridge::SetLogFolder("/too/late");
+  const std::string report = ApplicationBridge::GenerateDiagnostic();
+  EXPECT_NE(ReadFile(report).find(" ERROR [a.cc:42] x\n"), std::string::npos);
+  fs::remove(report);
 }
 
 TEST(ApplicationBridge, Diagnostic) {

@@ -4,6 +4,7 @@
 
 #include "handlers.pb.h"
 #include "testing/desktop_host.h"
+#include "testing/full_disk.h"
 
 namespace syncer {
 namespace {
@@ -13,24 +14,11 @@ using proto::bridge::ToJs;
 
 class EditorWindowTest : public testing::Test {
  protected:
-  // Sends states of a section that follow each other: "state 0" and so on.
-  void Type(int count) {
-    proto::handlers::UpdateFromEditor_Request request;
-    request.set_thread_id("tttAA000001");
-    request.set_document_id("dddAB000001");
-    auto* section = request.mutable_document_data()->add_sections();
-    section->set_id("sssAC000001");
-    for (int i = 0; i < count; ++i) {
-      section->set_alt_rtml("state " + std::to_string(i));
-      host_.SendCall(proto::handlers::UPDATE_FROM_EDITOR, request);
-    }
-  }
-
   DesktopHost host_;
 };
 
 TEST_F(EditorWindowTest, EditsAreMadeInTheirOrder) {
-  Type(100);
+  host_.Type(100);
   for (int i = 0; i < 100; ++i) {
     const ToJs update =
         host_.Decode<ToJs>(host_.events.WaitFor("UpdateWithHandlerChanges("));
@@ -40,7 +28,7 @@ TEST_F(EditorWindowTest, EditsAreMadeInTheirOrder) {
 }
 
 TEST_F(EditorWindowTest, TheLastEditsOutliveTheWindow) {
-  Type(100);
+  host_.Type(100);
   host_.window.reset();
   host_.bridge.Destroy();
   const std::vector<std::string> events = host_.events.Take();
@@ -51,9 +39,7 @@ TEST_F(EditorWindowTest, TheLastEditsOutliveTheWindow) {
                                    event.starts_with("Application.ToJs");
                           }),
             100);
-  ASSERT_EQ(host_.Initialize(), ApplicationBridge::InitStatus::OK);
-  ASSERT_TRUE(host_.bridge.InitializeIndexes());
-  host_.window = host_.CreateWindow(1);
+  host_.Restart();
   FromJs load;
   load.set_op(FromJs::LOAD_DATA);
   load.mutable_load_data()->add_object_ids("sssAC000001");
@@ -69,7 +55,7 @@ TEST_F(EditorWindowTest, EditsAndSearchesDoNotWaitForTheServer) {
     host_.SendLoadObject("tttAA0000" + std::to_string(i));
   }
   ASSERT_TRUE(host_.server.WaitForRequests("load-object", 40));
-  Type(1);
+  host_.Type(1);
   EXPECT_NE(host_.events.WaitFor("UpdateWithHandlerChanges("), "");
   ASSERT_EQ(host_.WaitForAnswer().call_handler().response_binary(), "");
   proto::handlers::SearchAutocomplete_Request search;
@@ -77,6 +63,50 @@ TEST_F(EditorWindowTest, EditsAndSearchesDoNotWaitForTheServer) {
   EXPECT_TRUE(host_.Call<proto::handlers::SearchAutocomplete_Response>(
       proto::handlers::SEARCH_AUTOCOMPLETE, search));
   host_.bridge.StopUpdating(false, false);  // cuts the others short
+}
+
+// Not only what the user changed: the editor would have to ask for the rest.
+TEST_F(EditorWindowTest, ACallBringsEveryRecordThatItTouched) {
+  host_.Receive(
+      "sections { id: 'sssAC000001' sequence: 1 thread_id: 'tttAA000001' "
+      "document_id: 'dddAB000001' alt_rtml: 'saved' }");
+  host_.server.Answer(
+      "get-object",
+      {.body =
+           ToBytes(Record<proto::api::ObjectResponse>("id: 'sssAC000001'"))});
+  proto::handlers::DownloadObject_Request request;
+  request.set_id("sssAC000001");
+  host_.SendCall(proto::handlers::DOWNLOAD_OBJECT, request);
+  const ChangesData own = host_.WaitForAnswer().call_handler().changes();
+  ASSERT_EQ(own.data().sections_size(), 1);
+  EXPECT_EQ(own.data().sections(0).alt_rtml(), "saved");
+  const ToJs others =
+      host_.Decode<ToJs>(host_.events.WaitFor("UpdateWithHandlerChanges("));
+  EXPECT_EQ(ToBytes(others.update_from_handler().changes()), ToBytes(own));
+}
+
+TEST_F(EditorWindowTest, TellsOfSignalsThatACallMarksAsSeen) {
+  host_.Receive("signals { id: 'sssAe000001' sequence: 1 unseen_usec: 5 }");
+  proto::handlers::MarkSignalsAsSeen_Request request;
+  request.add_signal_ids("sssAe000001");
+  host_.SendCall(proto::handlers::MARK_SIGNALS_AS_SEEN, request);
+  const std::string event = host_.events.WaitFor("UpdateLinkedAccount(");
+  ASSERT_TRUE(event.ends_with("), uuuAE000001)")) << event;
+  EXPECT_EQ(host_.Decode<ToJs>(event).op(), ToJs::UPDATE_LINKED_ACCOUNT_DATA);
+}
+
+TEST_F(EditorWindowTest, WarnsOfAnEditThatTheDiskRefuses) {
+  host_.Type(1);
+  host_.WaitForAnswer();
+  EXPECT_EQ(host_.events.Take().size(), 1u);  // the changes alone
+  {
+    const FullDisk full_disk;
+    host_.Type(1);
+    host_.WaitForAnswer();
+  }
+  const std::vector<std::string> events = host_.events.Take();
+  ASSERT_FALSE(events.empty());
+  EXPECT_EQ(events.back(), "WarnDatabaseWriteError()");
 }
 
 }  // namespace
