@@ -4,6 +4,8 @@
 #ifndef PLATFORM_HTTP_H_
 #define PLATFORM_HTTP_H_
 
+#include <cstddef>
+#include <cstdint>
 #include <stop_token>
 #include <string>
 
@@ -18,19 +20,45 @@ struct HttpCall {
 };
 
 struct HttpAnswer {
-  int error = 0;       // curl's number for what went wrong; 0: all of it came
-  int status = 0;      // 0 if none came, or none but a redirect's
-  std::string body;    // what came of it, decompressed
-  std::string origin;  // of the server that answered, after redirects
+  int error = 0;   // curl's number for what went wrong; 0: all of it came
+  int status = 0;  // 0 if no whole head came, or none but a redirect's
+  std::string body = {};    // decompressed; empty after an error
+  std::string origin = {};  // of the server that answered, after redirects
 };
 
-// Waits for the answer, which may come compressed and from the end of a few
-// redirects. The token cuts the exchange short.
+// Waits for the answer, which may come in one layer of gzip and from the end of
+// a few redirects. The token cuts the exchange short. A proxy that the
+// environment names is used for all hosts but this machine.
 HttpAnswer Exchange(const HttpCall& call, const std::stop_token& stop);
 
-// The scheme, host and port of an address: "https://example.com:443". Answers
-// 0, or curl's number for why the address is none of HTTP.
+// The scheme, host and port of an address, and a slash:
+// "https://example.com:443/". Answers 0, or curl's number for why the address
+// is none of HTTP.
 int GetOrigin(const std::string& url, std::string* origin);
+
+struct HttpSettings {
+  // Before and after decompression. No message can be larger.
+  size_t largest_body = INT32_MAX;
+  // The authorities whose certificates are trusted: a file of many, and a
+  // folder that has them by the hash of their name. Either may be missing.
+  // Empty: that of the machine.
+  std::string bundle = {};
+  std::string folder = {};
+};
+
+// A test's settings for all exchanges of the process, while it exists. Only one
+// at a time, made and destroyed while no exchange runs.
+class ScopedHttpSettings {
+ public:
+  explicit ScopedHttpSettings(HttpSettings settings);
+  ~ScopedHttpSettings();
+
+  ScopedHttpSettings(const ScopedHttpSettings&) = delete;
+  ScopedHttpSettings& operator=(const ScopedHttpSettings&) = delete;
+
+ private:
+  const HttpSettings settings_;
+};
 
 }  // namespace platform
 
