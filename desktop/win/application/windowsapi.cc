@@ -30,6 +30,12 @@ namespace {
 
 constexpr size_t kLargestPlainBody = 1024;
 
+// Empty if the address is none of HTTP.
+std::string OriginOf(const std::string& url) {
+  std::string origin;
+  return platform::GetOrigin(url, &origin) == 0 ? origin : "";
+}
+
 bool WriteFile(const std::string& path, const std::string& data) {
   std::ofstream file(path, std::ios::binary);
   if (!file) {
@@ -87,8 +93,7 @@ bool WindowsAPI::ApiCall(const std::string& call, const std::string& request,
 }
 
 bool WindowsAPI::DownloadBulkPayload(const std::string& url, Payload* payload) {
-  std::string origin;
-  const bool complete = platform::GetOrigin(url, &origin) == 0;
+  const bool complete = !OriginOf(url).empty();
   return ExecuteRequest("GET", complete ? url : "https://" + url, "", payload,
                         false, nullptr);
 }
@@ -113,11 +118,10 @@ bool WindowsAPI::ExecuteRequest(const std::string& method,
                                 const std::string& request_data,
                                 google::protobuf::Message* response,
                                 bool compress_body, int* status_code) {
-  // The address may come from a response. Only a server that gets the token may
-  // say that it has ended.
-  const bool with_token = MayHaveToken(url);
   std::string headers;
-  if (with_token) headers += "Authorization: Bearer " + oauth_token_ + "\r\n";
+  if (MayHaveToken(url)) {
+    headers += "Authorization: Bearer " + oauth_token_ + "\r\n";
+  }
   const bool compress =
       compress_body && request_data.size() > kLargestPlainBody;
   if (compress) headers += "Content-Encoding: gzip\r\n";
@@ -126,8 +130,10 @@ bool WindowsAPI::ExecuteRequest(const std::string& method,
   if (!DoFetch(method, url, headers,
                compress ? platform::Gzip(request_data) : request_data,
                &response_data, status_code)) {
+    // To sign out may delete the database, and the address may come from a
+    // response: no other server has a say, even if it got the token.
     const auto reason = GetSignOutReason(response_data);
-    if (with_token && reason != proto::api::SignOutReason::VALID_TOKEN) {
+    if (reason != proto::api::SignOutReason::VALID_TOKEN && IsOwnServer(url)) {
       delegate_->ClientShouldSignOut(reason, user_id_);
     }
     return false;
@@ -159,12 +165,13 @@ bool WindowsAPI::DoFetch(const std::string& method, const std::string& url,
   return success;
 }
 
+bool WindowsAPI::IsOwnServer(const std::string& url) const {
+  const std::string origin = OriginOf(url);
+  return !origin.empty() && origin == OriginOf(base_url_);
+}
+
 bool WindowsAPI::MayHaveToken(const std::string& url) const {
-  std::string origin, own_origin;
-  return platform::GetOrigin(url, &origin) == 0 &&
-         (origin.starts_with("https:") ||
-          (platform::GetOrigin(base_url_, &own_origin) == 0 &&
-           origin == own_origin));
+  return OriginOf(url).starts_with("https:") || IsOwnServer(url);
 }
 
 }  // namespace syncer

@@ -39,7 +39,7 @@ class WindowsAPI : public API {
 
  private:
   // One request with the session's token whose answer is parsed. Asks the host
-  // to sign the user out if the server no longer takes the token.
+  // to sign the user out if the own server no longer takes the token.
   bool ExecuteRequest(const std::string& method, const std::string& url,
                       const std::string& request_data,
                       google::protobuf::Message* response, bool compress_body,
@@ -50,7 +50,10 @@ class WindowsAPI : public API {
                const std::string& headers, const std::string& request_data,
                std::string* response_data, int* status_code);
 
-  // Whether the connection is safe, or goes where the endpoint calls go.
+  // Whether the address leads where the endpoint calls go.
+  bool IsOwnServer(const std::string& url) const;
+
+  // Whether the connection is safe, or goes to the own server.
   bool MayHaveToken(const std::string& url) const;
 
   const std::string user_agent_;
