@@ -1,6 +1,7 @@
 #include "platform/files.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -29,6 +30,19 @@ bool MoveWithoutReplacing(const std::string& from, const std::string& to) {
   // Some file systems don't know the flag.
   if (errno != EINVAL && errno != ENOSYS) return false;
   return link(from.c_str(), to.c_str()) == 0 && unlink(from.c_str()) == 0;
+}
+
+FolderLock::FolderLock(const std::string& path)
+    : folder_(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
+  if (folder_ < 0 || flock(folder_, LOCK_EX | LOCK_NB) != 0) {
+    error_.assign(errno, std::generic_category());
+  }
+}
+
+FolderLock::~FolderLock() {
+  // Closing is not enough while a child process has a copy of the descriptor.
+  if (!error_) flock(folder_, LOCK_UN);
+  if (folder_ >= 0) close(folder_);
 }
 
 }  // namespace platform
