@@ -144,6 +144,20 @@ bool Checksum::Tombstone(leveldb::WriteBatch* batch, const Type& type,
   return true;
 }
 
+void Checksum::Withdraw(leveldb::WriteBatch* batch) const {
+  for (const std::string& prefix : {ObjectKey(""), SafeKey("")}) {
+    for (db::Scan scan(db_, prefix); scan.Valid(); scan.Next()) {
+      batch->Delete(scan.key());
+    }
+  }
+  for (db::Scan scan(db_, kRootPrefix); scan.Valid(); scan.Next()) {
+    ChecksumValue value;
+    value.ParsePartialFromArray(scan.value().data(), scan.value().size());
+    value.clear_receipt();
+    batch->Put(scan.key(), ToBytes(value));
+  }
+}
+
 void Checksum::ForEachRoot(
     const std::function<void(const std::string& root_id,
                              const ChecksumValue& value)>& callback) const {
@@ -205,7 +219,9 @@ bool Checksum::WriteRootReceipt(const proto::api::RootData& root_data,
   if (!root_data.has_receipt()) return true;
   const std::string key = RootKey(root_data.root_id());
   ChecksumValue value;
+  const db::ReadWatch reads;
   ReadEntry(db_, key, &value);
+  if (reads.failed()) return false;  // the entry's flags would be lost
   *value.mutable_receipt() = root_data.receipt();
   return Storage::CheckWriteStatus(db_->Put(key, ToBytes(value)), changes,
                                    network_delegate_);

@@ -63,6 +63,11 @@ class Checksum {
   bool Tombstone(leveldb::WriteBatch* batch, const Type& type,
                  const google::protobuf::Message& record);
 
+  // For a store that has lost records, it is not known which: adds the end of
+  // all records' entries, all receipts and all marks of safe roots to the
+  // batch. The roots stay listed. Comes before LoadSafeRootIds.
+  void Withdraw(leveldb::WriteBatch* batch) const;
+
   // The roots that the server is told of, with their receipts, in the order of
   // their ids.
   void ForEachRoot(
@@ -98,7 +103,7 @@ class Checksum {
   void RemoveDestroyedRootIds(const Ids& root_ids);
 
   // Roots whose content is known to be complete enough to be shown. A mark
-  // stays for good. The id must be permanent.
+  // stays until Withdraw. The id must be permanent.
   bool MarkRootIdSafeToOpen(const std::string& root_id);
   void MarkRootIdSafeToOpen(const std::string& root_id,
                             leveldb::WriteBatch* batch);

@@ -1,7 +1,21 @@
+// Beside LevelDB's files in the store's folder, an empty one tells how far a
+// repair has come, so that the process may end at any point:
+//
+//   DAMAGED     a bad block was met; the store still opens
+//   REPAIRING   the repair has begun; the store does not open until it has
+//   ended REPAIRED    it has ended; the store's owner has yet to deal with the
+//   losses
+//
+// Whoever opens, repairs or destroys the store first locks its folder.
+// LevelDB's own lock does not do: it tells folders apart by their spelling, and
+// a process loses it by asking for it a second time.
+
 #include "syncer/core/db.h"
 
 #include <leveldb/env.h>
 
+#include <cerrno>
+#include <cstring>
 #include <filesystem>
 #include <vector>
 
@@ -13,14 +27,30 @@ namespace {
 using leveldb::Slice;
 using leveldb::Status;
 
-constexpr uint64_t kRoomBesideLogs = 4 << 20;
+constexpr char kDamaged[] = "/DAMAGED";
+constexpr char kRepairing[] = "/REPAIRING";
+constexpr char kRepaired[] = "/REPAIRED";
+constexpr char kLost[] = "/lost";  // the files that a repair replaced
+constexpr char kProbe[] = "/probe";
+
+constexpr uint64_t kSpareRoom = 4 << 20;
 
 // Of this thread's reads: those that have ended and failed, and the scans under
 // way, which skip what they cannot read and go on.
 thread_local int failed_reads = 0;
 thread_local std::vector<const leveldb::Iterator*> open_scans;
 
-bool IsFailedRead(const Status& status) { return status.IsIOError(); }
+bool IsFailedRead(const Status& status) {
+  return status.IsIOError() || status.IsCorruption();
+}
+
+// A table's footer has no checksum. A bad one may point beyond the file's end,
+// and LevelDB calls that read an invalid argument.
+bool IsDamage(const Status& status) {
+  return status.IsCorruption() ||
+         (status.IsIOError() &&
+          status.ToString().ends_with(std::strerror(EINVAL)));
+}
 
 int CountFailedReads() {
   int count = failed_reads;
@@ -32,29 +62,86 @@ int CountFailedReads() {
 // not kept in memory.
 std::unique_ptr<leveldb::Iterator> AllKeys(const DB* db) {
   leveldb::ReadOptions options;
+  options.verify_checksums = true;
   options.fill_cache = false;
   std::unique_ptr<leveldb::Iterator> all(db->leveldb()->NewIterator(options));
   all->SeekToFirst();
   return all;
 }
 
-// Whether the disk has room for tables with all that the logs hold. If it had
-// none, LevelDB would refuse all writes until the next start, and its repair
-// would drop the logs all the same.
-Status TryRoomForTables(const std::string& path, leveldb::Env* env) {
-  uint64_t room = kRoomBesideLogs;
+// The bytes in the store's logs (".log") or tables (".ldb").
+uint64_t SizeOfFiles(const std::string& path, const char* extension,
+                     leveldb::Env* env) {
+  uint64_t total = 0;
   std::vector<std::string> names;
   env->GetChildren(path, &names);
   for (const std::string& name : names) {
     uint64_t size = 0;
-    if (name.ends_with(".log")) env->GetFileSize(path + "/" + name, &size);
-    room += size;
+    if (name.ends_with(extension)) env->GetFileSize(path + "/" + name, &size);
+    total += size;
   }
-  const std::string probe = path + "/probe";
-  const Status status =
-      leveldb::WriteStringToFile(env, std::string(room, '\0'), probe);
-  env->RemoveFile(probe);
+  return total;
+}
+
+// Whether the disk has room for tables with all that the logs hold, and `more`.
+// If it had none, LevelDB would refuse all writes until the next start, and its
+// repair would drop what it could not copy.
+Status TryRoomForTables(const std::string& path, leveldb::Env* env,
+                        uint64_t more = 0) {
+  const uint64_t room = kSpareRoom + SizeOfFiles(path, ".log", env) + more;
+  leveldb::WritableFile* opened = nullptr;
+  Status status = env->NewWritableFile(path + kProbe, &opened);
+  const std::unique_ptr<leveldb::WritableFile> probe(opened);
+  const std::string piece(1 << 20, '\0');
+  for (uint64_t size = 0; status.ok() && size < room; size += piece.size()) {
+    status = probe->Append(piece);
+  }
+  if (status.ok()) status = probe->Close();
+  env->RemoveFile(path + kProbe);
   return status;
+}
+
+Status LockStatus(const platform::FolderLock& lock, const std::string& path) {
+  if (!lock.error()) return Status::OK();
+  return lock.error() == std::errc::no_such_file_or_directory
+             ? Status::NotFound(path, lock.error().message())
+             : Status::IOError("lock " + path, lock.error().message());
+}
+
+// What LevelDB would not notice before it deletes the tables that it finds in
+// no list of its own.
+Status CheckFiles(const std::string& path, leveldb::Env* env) {
+  if (env->FileExists(path + kRepairing)) {
+    return Status::Corruption(path, "its repair was cut off");
+  }
+  if (!env->FileExists(path + "/CURRENT") &&
+      SizeOfFiles(path, ".ldb", env) + SizeOfFiles(path, ".log", env) > 0) {
+    return Status::Corruption(path, "CURRENT is missing");
+  }
+  return Status::OK();
+}
+
+// The repair sets a bad table aside before the copy of its sound blocks is
+// whole. So one that was cut off gets those tables back, and no older ones.
+Status BeginRepair(const std::string& path, leveldb::Env* env) {
+  const bool was_cut_off = env->FileExists(path + kRepairing);
+  std::vector<std::string> names;
+  env->GetChildren(path + kLost, &names);
+  for (const std::string& name : names) {
+    if (!name.ends_with(".ldb")) continue;
+    const std::string aside = path + kLost + "/" + name;
+    const Status status = was_cut_off
+                              ? env->RenameFile(aside, path + "/" + name)
+                              : env->RemoveFile(aside);
+    if (!status.ok()) return status;
+  }
+  return leveldb::WriteStringToFile(env, "", path + kRepairing);
+}
+
+// A compaction tells of its failure only by failing the writes after it.
+Status CompactionStatus(DB* db) {
+  leveldb::WriteBatch nothing;
+  return db->Write(&nothing);
 }
 
 }  // namespace
@@ -69,20 +156,33 @@ Status DB::Open(const Options& options, const std::string& path,
   db->reset();
   if (kind == ROCKSDB) return Status::NotSupported("RocksDB not supported");
   if (kind != LEVELDB) return Status::NotSupported("Unknown DB type");
+  leveldb::Env* const env = options.leveldb().env;
+  env->CreateDir(path);
+  auto lock = std::make_unique<platform::FolderLock>(path);
+  Status status = LockStatus(*lock, path);
+  if (status.ok()) status = CheckFiles(path, env);
   leveldb::DB* opened = nullptr;
-  const Status status = leveldb::DB::Open(options.leveldb(), path, &opened);
-  if (status.ok()) {
-    *db = std::make_unique<DB>(std::unique_ptr<leveldb::DB>(opened),
-                               options.leveldb().env, path);
+  if (status.ok()) status = leveldb::DB::Open(options.leveldb(), path, &opened);
+  if (!status.ok()) return status;
+  auto store = std::make_unique<DB>(std::unique_ptr<leveldb::DB>(opened), env,
+                                    path, std::move(lock));
+  if (store->WasRepaired()) {
+    // A repair forgets which table lies over which: until they are merged, a
+    // look-up may find a former value first, or one that was deleted.
+    opened->CompactRange(nullptr, nullptr);
+    status = CompactionStatus(store.get());
   }
+  if (status.ok()) *db = std::move(store);
   return status;
 }
 
 Status DB::Get(const Slice& key, std::string* value,
-               const leveldb::ReadOptions& options) const {
+               leveldb::ReadOptions options) const {
   if (!leveldb_) return Status::OK();
+  options.verify_checksums = true;
   const Status status = leveldb_->Get(options, key, value);
   if (IsFailedRead(status)) ++failed_reads;
+  NoteDamage(status);
   return status;
 }
 
@@ -96,14 +196,15 @@ Status DB::Write(leveldb::WriteBatch* batch) {
   if (!leveldb_) return Status::OK();
   const Lock lock(&write_mutex_);
   Status status;
+  // LevelDB's log cannot be read beyond a write that failed: all that came
+  // later would be gone at the next start.
   if (log_is_damaged_) status = BeginNewLog();
   if (status.ok()) status = leveldb_->Write({}, batch);
-  log_is_damaged_ = !status.ok();
+  log_is_damaged_ = !status.ok() && !status.IsCorruption();
+  NoteDamage(status);
   return status;
 }
 
-// LevelDB's log cannot be read beyond a write that failed: all that came later
-// would be gone at the next start.
 Status DB::BeginNewLog() {
   const Status status = TryRoomForTables(path_, env_);
   if (!status.ok()) return status;
@@ -111,6 +212,29 @@ Status DB::BeginNewLog() {
   const Slice last("\xff");
   leveldb_->CompactRange(&last, &last);
   return status;
+}
+
+void DB::NoteDamage(const Status& status) const {
+  if (IsDamage(status) && !met_damage_.exchange(true)) {
+    leveldb::WriteStringToFile(env_, "", path_ + kDamaged);
+  }
+}
+
+bool DB::NeedsRepair() {
+  if (!leveldb_) return false;
+  CompactionStatus(this);
+  return met_damage_ || env_->FileExists(path_ + kDamaged);
+}
+
+bool DB::WasRepaired() const {
+  return leveldb_ && env_->FileExists(path_ + kRepaired);
+}
+
+Status DB::ForgetRepair() {
+  // Or a crash of the machine could undo the owner's work and not this.
+  Status status = BeginNewLog();
+  if (status.ok()) status = CompactionStatus(this);
+  return status.ok() ? env_->RemoveFile(path_ + kRepaired) : status;
 }
 
 Status DB::Clear() {
@@ -143,6 +267,7 @@ Snapshot::~Snapshot() {
 
 leveldb::ReadOptions Snapshot::read_options(bool fill_cache) const {
   leveldb::ReadOptions options;
+  options.verify_checksums = true;
   options.snapshot = snapshot_;
   options.fill_cache = fill_cache;
   return options;
@@ -152,7 +277,8 @@ leveldb::ReadOptions Snapshot::read_options(bool fill_cache) const {
 // is gone.
 Scan::Scan(const DB* db, const Snapshot& snapshot, std::string prefix,
            bool fill_cache)
-    : prefix_(std::move(prefix)),
+    : db_(db),
+      prefix_(std::move(prefix)),
       iterator_(db->leveldb() ? db->leveldb()->NewIterator(
                                     snapshot.read_options(fill_cache))
                               : leveldb::NewEmptyIterator()) {
@@ -168,6 +294,7 @@ Scan::~Scan() {
   const Status status = iterator_->status();
   if (status.ok()) return;
   if (IsFailedRead(status)) ++failed_reads;
+  db_->NoteDamage(status);
   LOG(ERROR) << "Not all of \"" << prefix_
              << "\" could be read: " << status.ToString();
 }
@@ -221,21 +348,37 @@ Status TransferDB(DB* destination, const DB* source) {
 Status RepairDB(const std::string& path, const Options& options) {
   // The library would repair a store in use, and what its user writes after
   // that would be lost.
+  const platform::FolderLock lock(path);
+  Status status = LockStatus(lock, path);
   leveldb::Env* const env = options.leveldb().env;
-  leveldb::FileLock* lock = nullptr;
-  Status status = env->LockFile(path + "/LOCK", &lock);
+  leveldb::FileLock* own_lock = nullptr;  // which other programs go by
+  if (status.ok()) status = env->LockFile(path + "/LOCK", &own_lock);
   if (!status.ok()) return status;
-  status = TryRoomForTables(path, env);
+
+  status = TryRoomForTables(path, env, SizeOfFiles(path, ".ldb", env));
+  if (status.ok()) status = BeginRepair(path, env);
   if (status.ok()) status = leveldb::RepairDB(path, options.leveldb());
-  env->UnlockFile(lock);
+  if (status.ok()) {
+    env->RemoveFile(path + kDamaged);
+    status = env->RenameFile(path + kRepairing, path + kRepaired);
+  }
+  env->UnlockFile(own_lock);
   return status;
 }
 
 Status DestroyDB(const std::string& path, const Options& options) {
-  // Where a repair puts the files that it replaced.
+  const platform::FolderLock lock(path);
+  Status status = LockStatus(lock, path);
+  if (status.IsNotFound()) return Status::OK();
+  if (status.ok()) status = leveldb::DestroyDB(path, options.leveldb());
+  if (!status.ok()) return status;
   std::error_code error;
-  std::filesystem::remove_all(path + "/lost", error);
-  return leveldb::DestroyDB(path, options.leveldb());
+  for (const char* name : {kLost, kDamaged, kRepairing, kRepaired, kProbe}) {
+    std::filesystem::remove_all(path + name, error);
+    if (error) return Status::IOError(path + name, error.message());
+  }
+  options.leveldb().env->RemoveDir(path);
+  return status;
 }
 
 }  // namespace syncer::db

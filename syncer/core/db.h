@@ -12,9 +12,11 @@
 #include <leveldb/status.h>
 #include <leveldb/write_batch.h>
 
+#include <atomic>
 #include <memory>
 #include <string>
 
+#include "platform/files.h"
 #include "syncer/core/mutex.h"
 
 namespace syncer::db {
@@ -22,6 +24,10 @@ namespace syncer::db {
 // How a store is opened, repaired or destroyed.
 class Options {
  public:
+  // Without it, compactions and repairs would copy a bad block's bytes into
+  // sound blocks.
+  Options() { options_.paranoid_checks = true; }
+
   void set_create_if_missing(bool create) {
     options_.create_if_missing = create;
   }
@@ -44,21 +50,30 @@ enum Kind { LEVELDB = 1, ROCKSDB = 2 };
 // One open store. Any thread may call it. No write is flushed to the disk at
 // once: a crash of the machine may lose the last ones, one of the process none.
 //
+// Every block is verified when it is read. A bad one fails the reads that need
+// it and, once a compaction has come upon it, all writes, until RepairDB.
+//
 // An object without a store (made from null) takes every write and finds
 // nothing to read: Get, Put and Write answer OK.
 class DB {
  public:
-  // Only LEVELDB can be opened. `options` must live as long as the store.
+  // Only LEVELDB can be opened. `options` must live as long as the store. An
+  // I/O error while anybody else has it open; a corruption when it must be
+  // repaired first.
   static leveldb::Status Open(const Options& options, const std::string& path,
                               std::unique_ptr<DB>* db, int kind = LEVELDB);
 
   explicit DB(std::unique_ptr<leveldb::DB> leveldb, leveldb::Env* env = nullptr,
-              std::string path = "")
-      : leveldb_(std::move(leveldb)), env_(env), path_(std::move(path)) {}
+              std::string path = "",
+              std::unique_ptr<platform::FolderLock> lock = nullptr)
+      : lock_(std::move(lock)),
+        leveldb_(std::move(leveldb)),
+        env_(env),
+        path_(std::move(path)) {}
 
   // An absent key answers NotFound and leaves `value` as it was.
   leveldb::Status Get(const leveldb::Slice& key, std::string* value,
-                      const leveldb::ReadOptions& options = {}) const;
+                      leveldb::ReadOptions options = {}) const;
   leveldb::Status Put(const leveldb::Slice& key, const leveldb::Slice& value);
 
   // Applies the whole batch or nothing of it.
@@ -67,6 +82,15 @@ class DB {
   // Deletes every key.
   leveldb::Status Clear();
 
+  // Whether a bad block was met since the last repair, in whatever opening.
+  // Asking also keeps for later openings what a compaction has just met.
+  bool NeedsRepair();
+
+  // Whether keys were possibly lost to a repair, or set back to former values.
+  // Holds, in later openings too, until the owner has dealt with that.
+  bool WasRepaired() const;
+  leveldb::Status ForgetRepair();
+
   leveldb::DB* leveldb() const { return leveldb_.get(); }
 
   // TransferDB writes out what it gathered once it is larger than this.
@@ -74,14 +98,21 @@ class DB {
   void set_max_batch_size(size_t bytes) { max_batch_size_ = bytes; }
 
  private:
-  // After a failed write.
+  friend class Scan;
+
+  // Has the disk hold in tables all that was written.
   leveldb::Status BeginNewLog();
 
+  // Leaves a mark for NeedsRepair if the status tells of a bad block.
+  void NoteDamage(const leveldb::Status& status) const;
+
+  const std::unique_ptr<platform::FolderLock> lock_;
   const std::unique_ptr<leveldb::DB> leveldb_;
   leveldb::Env* const env_;
   const std::string path_;
   Mutex write_mutex_;            // held for each write
   bool log_is_damaged_ = false;  // by a write that failed
+  mutable std::atomic<bool> met_damage_ = false;
   size_t max_batch_size_ = 10 << 20;
 };
 
@@ -150,6 +181,7 @@ class Scan {
   leveldb::Slice value() const { return iterator_->value(); }
 
  private:
+  const DB* const db_;
   const std::string prefix_;
   const std::unique_ptr<leveldb::Iterator> iterator_;
 };
@@ -157,11 +189,12 @@ class Scan {
 // Makes `destination` an exact copy of `source`.
 leveldb::Status TransferDB(DB* destination, const DB* source);
 
-// Saves what can be read of a damaged store. Fails, and touches nothing, while
-// anybody has the store open or the disk is full.
+// Saves the sound blocks of a damaged store; none of a table whose own index is
+// bad. Fails, and touches nothing, while anybody has the store open or the disk
+// has no room for a copy of it.
 leveldb::Status RepairDB(const std::string& path, const Options& options);
 
-// Deletes the store and its files.
+// Deletes the store and its files; none while anybody has it open.
 leveldb::Status DestroyDB(const std::string& path, const Options& options);
 
 }  // namespace syncer::db

@@ -9,6 +9,7 @@
 
 #include "testing/faulty_env.h"
 #include "testing/log_lines.h"
+#include "testing/store_files.h"
 
 namespace syncer::db {
 namespace {
@@ -114,6 +115,84 @@ TEST_F(DBTest, DamageIsReported) {
   EXPECT_TRUE(log.errors()[0].starts_with("Not all of "));
   // A copy that lacks something is no copy.
   EXPECT_FALSE(TransferDB(Open("b").get(), damaged.get()).ok());
+}
+
+TEST_F(DBTest, NoticesEveryBadBitThatMatters) {
+  Fill(Open("a").get(), 10);
+  const Entries all = Read(*Open("a"));
+  const std::string table = StoreFiles(path("a"), ".ldb").back();
+  // Some bytes of the blocks, the filter and the index, and all of the footer.
+  const uint64_t size = std::filesystem::file_size(table);
+  for (uint64_t at = 0; at < size; at += at + 64 < size ? 16 : 1) {
+    SCOPED_TRACE(at);
+    FlipBit(table, at, at % 8);
+    const std::unique_ptr<DB> db = Open("a");
+    const ReadWatch reads;
+    int found = 0;
+    for (const auto& [key, written] : all) {
+      std::string value;
+      if (!db->Get(key, &value).ok()) continue;
+      ASSERT_EQ(value, written);
+      ++found;
+    }
+    ASSERT_EQ(reads.failed(), found < 10);
+    ASSERT_EQ(db->NeedsRepair(), found < 10);
+    std::filesystem::remove(path("a/DAMAGED"));
+    FlipBit(table, at, at % 8);
+  }
+}
+
+TEST_F(DBTest, RepairBringsNoFormerValuesBack) {
+  std::unique_ptr<DB> db = Open("a");
+  for (const char* key : {"a", "changed", "deleted"}) db->Put(key, "former");
+  db.reset();
+  db = Open("a");
+  leveldb::WriteBatch batch;
+  batch.Put("changed", "present");
+  batch.Delete("deleted");
+  db->Write(&batch);
+  db.reset();
+  Open("a");
+  // As a compaction leaves it: older keys in a table with a higher number.
+  std::filesystem::rename(StoreFiles(path("a"), ".ldb").front(),
+                          path("a/000099.ldb"));
+
+  ASSERT_TRUE(RepairDB(path("a"), options_).ok());
+  db = Open("a");
+  std::string value;
+  EXPECT_TRUE(db->Get("deleted", &value).IsNotFound());
+  EXPECT_TRUE(db->Get("changed", &value).ok());
+  EXPECT_EQ(value, "present");
+}
+
+TEST_F(DBTest, RepairSurvivesAKillAtAnyPoint) {
+  Fill(Open("whole").get(), 20);
+  Open("whole")->Put("in the log", "1");
+  FlipBit(StoreFiles(path("whole"), ".ldb").back(), 20);
+  bool killed = true;
+  for (int writes = 0; killed; ++writes) {
+    SCOPED_TRACE(writes);
+    std::filesystem::remove_all(path("a"));
+    std::filesystem::copy(path("whole"), path("a"));
+    FaultyEnv env;
+    Options dying = options_;
+    dying.set_env(&env);
+    env.KillAfter(writes);
+    std::unique_ptr<DB> db;
+    if (RepairDB(path("a"), dying).ok() && !env.killed()) {
+      DB::Open(dying, path("a"), &db);
+      db.reset();
+    }
+    killed = env.killed();
+
+    if (!DB::Open(options_, path("a"), &db).ok() || !db->WasRepaired()) {
+      db.reset();
+      ASSERT_TRUE(RepairDB(path("a"), options_).ok());
+      db = Open("a");
+    }
+    EXPECT_EQ(Read(*db).size(), 21u - 5u);  // a block holds five
+    EXPECT_FALSE(db->NeedsRepair());
+  }
 }
 
 TEST_F(DBTest, WhatIsWrittenAfterAFailureStays) {

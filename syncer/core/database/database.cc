@@ -38,7 +38,11 @@ bool IsLocalServer(const std::string& api_base_url) {
 Database::Database() = default;
 Database::Database(int64_t snapshot_capacity)
     : snapshot_capacity_(snapshot_capacity) {}
-Database::~Database() = default;
+
+Database::~Database() {
+  // The next start is to know what the last compaction met.
+  if (db_) db_->NeedsRepair();
+}
 
 bool Database::Open(const std::string& user_id, const std::string& directory,
                     const std::string& api_base_url, bool wipe_first,
@@ -51,11 +55,14 @@ bool Database::Open(const std::string& user_id, const std::string& directory,
     return false;
   }
   const std::string path = StorePath(user_id, directory, api_base_url);
-  if (!OpenStore(path + "2.0", create_if_missing, open_status, repair_status)) {
-    return false;
-  }
+  path_ = path + "2.0";
+  options_ = std::make_unique<db::Options>();
+  options_->set_create_if_missing(create_if_missing);
+  options_->set_max_open_files(20);
+  options_->set_bloom_filter_bits_per_key(10);
+  if (!OpenStore(open_status, repair_status)) return false;
+  if (db_->NeedsRepair() && !ReopenRepaired(repair_status)) return false;
 
-  preferences_ = std::make_unique<Preferences>(db_.get());
   proto::rollouts::RolloutState rollout_state;
   preferences_->GetRolloutState(&rollout_state);
   if (rollout_state.syncer_db_migration() ||
@@ -66,10 +73,67 @@ bool Database::Open(const std::string& user_id, const std::string& directory,
     LOG(ERROR) << "DB transfer failed: " << status.ToString()
                << ", continuing with old database";
   }
-  LOG(INFO) << "SYNCER Opened DB at " << path << "2.0";
+  LOG(INFO) << "SYNCER Opened DB at " << path_;
+  return true;
+}
 
-  local_indexes_ = std::make_unique<LocalIndexes>(user_id, rollout_state);
-  presence_ = std::make_unique<Presence>(user_id);
+bool Database::OpenStore(leveldb::Status* open_status,
+                         leveldb::Status* repair_status) {
+  leveldb::Status status = db::DB::Open(*options_, path_, &db_);
+  if (open_status) *open_status = status;
+  // A store that others have open also answers with an I/O error. The repair
+  // then refuses.
+  if (status.IsCorruption() || status.IsIOError()) {
+    if (!RepairStore(repair_status)) return false;
+    status = db::DB::Open(*options_, path_, &db_);
+  }
+  if (!status.ok()) {
+    LOG(ERROR) << "Could not open " << path_ << ": " << status.ToString();
+    return false;
+  }
+  CHECK(db_);
+  MakeParts();
+  return true;
+}
+
+bool Database::RepairStore(leveldb::Status* repair_status) {
+  const leveldb::Status status = db::RepairDB(path_, *options_);
+  if (repair_status) *repair_status = status;
+  if (status.ok()) {
+    LOG(INFO) << "SYNCER Repaired DB at " << path_;
+  } else {
+    LOG(ERROR) << "SYNCER Unable to repair DB at " << path_;
+  }
+  return status.ok();
+}
+
+bool Database::ReopenRepaired(leveldb::Status* repair_status) {
+  // Only the damaged store can tell them, but it may take no writes any more.
+  leveldb::WriteBatch outdated;
+  DropOutdatedEdits(&outdated);
+  const bool dropped = db_->Write(&outdated).ok();
+  const bool has_thumbnails = storage_->thumbnail_parcels_enabled();
+  index_.reset();
+  storage_.reset();
+  checksum_.reset();
+  preferences_.reset();
+  db_.reset();
+
+  // Without room for a repair, the edits that can be read are still to be sent.
+  RepairStore(repair_status);
+  if (!OpenStore(nullptr, repair_status)) return false;
+  if (!dropped) db_->Write(&outdated);
+  if (has_thumbnails) storage_->EnableThumbnailParcels();
+  SetNetworkDelegate(network_delegate_);
+  return true;
+}
+
+void Database::MakeParts() {
+  preferences_ = std::make_unique<Preferences>(db_.get());
+  proto::rollouts::RolloutState rollout_state;
+  preferences_->GetRolloutState(&rollout_state);
+  local_indexes_ = std::make_unique<LocalIndexes>(user_id_, rollout_state);
+  presence_ = std::make_unique<Presence>(user_id_);
   checksum_ = std::make_unique<Checksum>(db_.get());
   storage_ =
       snapshot_capacity_
@@ -79,37 +143,6 @@ bool Database::Open(const std::string& user_id, const std::string& directory,
           : std::make_unique<Storage>(db_.get(), checksum_.get(),
                                       local_indexes_.get(), presence_.get());
   index_ = std::make_unique<Index>(db_.get());
-  return true;
-}
-
-bool Database::OpenStore(const std::string& path, bool create_if_missing,
-                         leveldb::Status* open_status,
-                         leveldb::Status* repair_status) {
-  options_ = std::make_unique<db::Options>();
-  options_->set_create_if_missing(create_if_missing);
-  options_->set_max_open_files(20);
-  options_->set_bloom_filter_bits_per_key(10);
-
-  leveldb::Status status = db::DB::Open(*options_, path, &db_);
-  if (open_status) *open_status = status;
-  // A store that others have open also answers with an I/O error. The repair
-  // then refuses.
-  if (status.IsCorruption() || status.IsIOError()) {
-    status = db::RepairDB(path, *options_);
-    if (repair_status) *repair_status = status;
-    if (!status.ok()) {
-      LOG(ERROR) << "SYNCER Unable to repair DB at " << path;
-      return false;
-    }
-    LOG(INFO) << "SYNCER Repaired DB at " << path;
-    status = db::DB::Open(*options_, path, &db_);
-  }
-  if (!status.ok()) {
-    LOG(ERROR) << "Could not open " << path << ": " << status.ToString();
-    return false;
-  }
-  CHECK(db_);
-  return true;
 }
 
 bool Database::WipeDatabase(const std::string& user_id,
@@ -137,8 +170,9 @@ void Database::SetNetworkDelegate(NetworkDelegate* delegate) {
 
 bool Database::DoOnce(const std::string& name,
                       const std::function<bool()>& work) {
+  const db::ReadWatch reads;
   if (!preferences_->Get(name).empty()) return true;
-  if (work && !work()) return false;
+  if (reads.failed() || (work && !work())) return false;
   preferences_->Set(name, std::to_string(timestamp()));
   return true;
 }

@@ -64,8 +64,8 @@ class Section;
 //   if (!database.InitializeObjects(primed)) ...
 //   database.InitializeIndexes(*primed, &changes);
 //
-// After that any thread may call. The objects it hands out live as long as it
-// does.
+// After that any thread may call. The objects it hands out after
+// InitializeObjects live as long as it does.
 class Database {
  public:
   Database();
@@ -97,7 +97,9 @@ class Database {
   void EnableThumbnailParcels();
 
   // Brings the stored data up to date with this engine, once for each database,
-  // and fills `primed` with the records that are held in memory.
+  // and fills `primed` with the records that are held in memory. A store in
+  // which the start meets a bad block is repaired here, and its parts are made
+  // anew. After false the object is only to be destroyed.
   bool InitializeObjects(Payload* primed);
 
   // Makes them and the stored fragments searchable. `changes` may be null.
@@ -223,14 +225,27 @@ class Database {
  private:
   struct IndexUpgrade;
 
-  bool OpenStore(const std::string& path, bool create_if_missing,
-                 leveldb::Status* open_status, leveldb::Status* repair_status);
+  // The name of the one upgrade that deletes what the server does not have.
+  static constexpr char kSnapshotsPurged[] =
+      "local_document_snapshots_prelaunch_purge";
+
+  // Opens the store at `path_`, after a repair if it needs one to open.
+  bool OpenStore(leveldb::Status* open_status, leveldb::Status* repair_status);
+  bool RepairStore(leveldb::Status* repair_status);
+  // Closes the store, repairs it if it can, and opens it again.
+  bool ReopenRepaired(leveldb::Status* repair_status);
+  void MakeParts();
+
+  // In repair.cc.
+  void DropOutdatedEdits(leveldb::WriteBatch* batch) const;
+  bool RecoverFromRepair();
 
   // Does what each database needs once, and notes under `name` when it was
   // done. Failed work is done again at the next call.
   bool DoOnce(const std::string& name,
               const std::function<bool()>& work = nullptr);
 
+  bool LoadObjects(Payload* primed);
   void InitializeLocalIndexes(const Payload& payload);
   void StoreCheckpoints(const Payload& payload, Source_Type source);
 
@@ -248,6 +263,7 @@ class Database {
 
   const std::optional<int64_t> snapshot_capacity_;
   std::string user_id_;
+  std::string path_;
   std::atomic<NetworkDelegate*> network_delegate_{nullptr};
   std::atomic<bool> checksums_in_sync_expected_{false};
   std::atomic<bool> checksums_in_sync_{false};

@@ -9,6 +9,7 @@
 #include "syncer/core/database/test_database.h"
 #include "testing/full_disk.h"
 #include "testing/log_lines.h"
+#include "testing/store_files.h"
 
 namespace syncer {
 namespace {
@@ -87,52 +88,130 @@ TEST(Database, KeepsAStoreForEachKindOfServerUntilItIsWiped) {
   EXPECT_TRUE(absent.repair_status.IsNotSupportedError());
 }
 
-TEST(Database, LeavesAStoreAloneThatAnotherProcessHolds) {
-  const TemporaryFolder folder;
-  int start[2];
-  ASSERT_EQ(pipe(start), 0);
-  const pid_t child = fork();
-  if (child == 0) {
+// A second process, which asks for a store when it is told to.
+class OtherProcess {
+ public:
+  // Made before the store is opened: it must know nothing of that.
+  explicit OtherProcess(const std::function<bool()>& is_refused) {
+    CHECK(pipe(start_) == 0);
+    id_ = fork();
+    if (id_ != 0) return;
+    close(start_[1]);
     char byte;
-    if (read(start[0], &byte, 1) != 1) _exit(2);
-    const Opening opening(folder);
-    _exit(!opening.opened && opening.open_status.IsIOError() ? 0 : 1);
+    _exit(read(start_[0], &byte, 1) == 1 && is_refused() ? 0 : 1);
+  }
+  ~OtherProcess() {
+    close(start_[0]);
+    close(start_[1]);
   }
 
-  const Opening opening(folder);
-  ASSERT_TRUE(opening.opened);
-  const auto write = [&](int begin, int end) {
-    for (int i = begin; i < end; ++i) {
-      ASSERT_TRUE(opening.database.preferences()->Set(std::to_string(i), "x"));
-    }
-  };
-  write(0, 1000);
-  ASSERT_EQ(::write(start[1], "x", 1), 1);
-  int status;
-  ASSERT_EQ(waitpid(child, &status, 0), child);
-  EXPECT_EQ(status, 0);
-  write(1000, 2000);
-  std::map<std::string, std::string> preferences;
-  opening.database.preferences()->GetAll(&preferences);
-  EXPECT_EQ(preferences.size(), 2000u);
-  close(start[0]);
-  close(start[1]);
+  bool IsRefused() {
+    int status = 1;
+    return write(start_[1], "x", 1) == 1 && waitpid(id_, &status, 0) == id_ &&
+           status == 0;
+  }
+
+ private:
+  int start_[2];
+  pid_t id_;
+};
+
+// Whether all that can be asked for a store in this folder is refused.
+bool RefusesAll(const std::string& directory) {
+  Database database;
+  leveldb::Status status;
+  const bool opened = database.Open(kUserId, directory, kServer, false, true,
+                                    true, &status, nullptr);
+  const bool repaired =
+      db::RepairDB(directory + "/uuuAE000001.2.0/.", db::Options()).ok();
+  const bool wiped = Database::WipeDatabase(kUserId, directory, kServer);
+  return !opened && status.IsIOError() && !repaired && !wiped;
 }
 
-TEST(Database, RepairsADamagedStore) {
-  const TemporaryFolder folder;
-  Opening(folder).database.preferences()->Set("mark", "kept");
-  std::ofstream(folder.path() + "/uuuAE000001.2.0/CURRENT") << "damaged";
-  const LogLines log;
-  const Opening opening(folder);
-  ASSERT_TRUE(opening.opened);
-  EXPECT_TRUE(opening.open_status.IsCorruption());
-  EXPECT_TRUE(opening.repair_status.ok());
-  EXPECT_EQ(Mark(opening), "kept");
-  EXPECT_EQ(log.Of(LogMessage::INFO),
-            (std::vector<std::string>{
-                "SYNCER Repaired DB at " + folder.path() + "/uuuAE000001.2.0",
-                "SYNCER Opened DB at " + folder.path() + "/uuuAE000001.2.0"}));
+TEST(Database, KeepsAStoreInUseFromEverybodyElse) {
+  for (const char* spelling : {"", "/", "/.", "/link", "/link/link/"}) {
+    SCOPED_TRACE(spelling);
+    const TemporaryFolder folder;
+    std::filesystem::create_directory_symlink(".", folder.path() + "/link");
+    const std::string lost = folder.path() + "/uuuAE000001.2.0/lost";
+    OtherProcess other([&] { return RefusesAll(folder.path() + spelling); });
+    {
+      const Opening opening(folder);
+      ASSERT_TRUE(opening.opened);
+      std::filesystem::create_directory(lost);
+      const auto write = [&](int begin, int end) {
+        for (int i = begin; i < end; ++i) {
+          opening.database.preferences()->Set(std::to_string(i), "x");
+        }
+      };
+      write(0, 1000);
+      EXPECT_TRUE(RefusesAll(folder.path() + spelling));
+      EXPECT_TRUE(other.IsRefused());
+      write(1000, 2000);
+    }
+    EXPECT_TRUE(std::filesystem::exists(lost));
+    std::map<std::string, std::string> preferences;
+    Opening(folder).database.preferences()->GetAll(&preferences);
+    EXPECT_EQ(preferences.size(), 2000u);
+  }
+}
+
+TEST(Database, RepairsAStoreThatDoesNotOpen) {
+  using Path = const std::string&;
+  const struct {
+    const char* name;
+    void (*damage)(Path store);
+  } cases[] = {
+      {"CURRENT damaged",
+       [](Path store) { std::ofstream(store + "/CURRENT") << "damaged"; }},
+      {"CURRENT missing",
+       [](Path store) { std::filesystem::remove(store + "/CURRENT"); }},
+      {"the list of tables missing",
+       [](Path store) {
+         std::string name;
+         std::ifstream(store + "/CURRENT") >> name;
+         std::filesystem::remove(store + "/" + name);
+       }},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.name);
+    const TemporaryFolder folder;
+    const std::string store = folder.path() + "/uuuAE000001.2.0";
+    Opening(folder).database.preferences()->Set("mark", "in a table");
+    Opening(folder).database.preferences()->Set("later", "in the log");
+    test.damage(store);
+    const LogLines log;
+    const Opening opening(folder);
+    ASSERT_TRUE(opening.opened);
+    EXPECT_TRUE(opening.open_status.IsCorruption());
+    EXPECT_TRUE(opening.repair_status.ok());
+    EXPECT_EQ(Mark(opening), "in a table");
+    EXPECT_EQ(opening.database.preferences()->Get("later"), "in the log");
+    EXPECT_EQ(log.Of(LogMessage::INFO),
+              (std::vector<std::string>{"SYNCER Repaired DB at " + store,
+                                        "SYNCER Opened DB at " + store}));
+  }
+}
+
+TEST(Database, NeedsNoRepairForAWriteThatWasCutOff) {
+  // The log holds so long a write in several parts.
+  for (const int missing : {1, 100, 50'000, 70'030}) {
+    SCOPED_TRACE(missing);
+    const TemporaryFolder folder;
+    {
+      const Opening opening(folder);
+      opening.database.preferences()->Set("mark", "kept");
+      opening.database.preferences()->Set("cut", std::string(70'000, 'x'));
+    }
+    const std::string log =
+        StoreFiles(folder.path() + "/uuuAE000001.2.0", ".log").back();
+    std::filesystem::resize_file(log,
+                                 std::filesystem::file_size(log) - missing);
+    const Opening opening(folder);
+    EXPECT_TRUE(opening.open_status.ok());
+    EXPECT_TRUE(opening.repair_status.IsNotSupportedError());
+    EXPECT_EQ(Mark(opening), "kept");
+  }
 }
 
 TEST(Database, LosesNothingToARepairOnAFullDisk) {

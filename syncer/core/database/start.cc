@@ -9,6 +9,7 @@
 #include "syncer/core/database/database.h"
 #include "syncer/core/log.h"
 #include "syncer/core/network_delegate.h"
+#include "syncer/core/storage/keys.h"
 #include "syncer/core/types/type.h"
 
 namespace syncer {
@@ -57,6 +58,16 @@ void IndexFragments(const Storage& storage, Autocomplete* autocomplete) {
   }
 }
 
+// When InitializeIndexes runs, others use the store and it cannot be closed for
+// a repair. So what that reads is read once before.
+void VerifyBlocksForIndexes(const db::DB* db) {
+  for (const std::string& prefix :
+       {std::string(kFragmentPrefix), std::string("fragment_collection/"),
+        ObjectKey(proto::id::SERVICE_IMPORT, "")}) {
+    for (db::Scan scan(db, prefix); scan.Valid();) scan.Next();
+  }
+}
+
 // Reports how long a step of the start took. Answers it in milliseconds.
 double RecordTime(const std::string& name, int64_t start_usec,
                   NetworkDelegate* delegate) {
@@ -78,12 +89,24 @@ void Database::EnableThumbnailParcels() {
 
 bool Database::InitializeObjects(Payload* primed) {
   const int64_t start = steady_timestamp();
+  bool loaded = LoadObjects(primed);
+  if (db_->NeedsRepair()) {
+    primed->Clear();
+    loaded = ReopenRepaired(nullptr) && LoadObjects(primed);
+  }
+  if (!loaded) return false;
+  RecordTime("syncer_database_initialize_objects", start, network_delegate_);
+  return true;
+}
+
+bool Database::LoadObjects(Payload* primed) {
+  if (db_->WasRepaired() && !RecoverFromRepair()) return false;
   if (!PerformUpgrades()) return false;
   if (Empty()) DoOnce("installed_usec");
   for (proto::id::Type type : PRIMED_TYPES_) storage_->LoadType(type, primed);
   InitializeLocalIndexes(*primed);
   checksum_->LoadSafeRootIds();
-  RecordTime("syncer_database_initialize_objects", start, network_delegate_);
+  VerifyBlocksForIndexes(db_.get());
   return true;
 }
 

@@ -30,11 +30,16 @@ class TestDatabase {
 
   // As the next start of the process finds it.
   void Open() {
-    database_.reset();
+    Close();
     database_ = std::make_unique<Database>();
     CHECK(database_->Open(kUserId, folder_.path(), kServer, false, true, true,
                           nullptr, nullptr));
   }
+
+  void Close() { database_.reset(); }
+
+  // The folder of the store's files.
+  std::string path() const { return folder_.path() + "/" + kUserId + ".2.0"; }
 
   Database* operator->() const { return database_.get(); }
   Database* get() const { return database_.get(); }

@@ -123,7 +123,7 @@ bool Database::PerformUpgrades() {
                         return static_cast<const ThreadMember&>(member).robot();
                       });
                 }) &&
-         DoOnce("local_document_snapshots_prelaunch_purge",
+         DoOnce(kSnapshotsPurged,
                 [this] { return storage_->PurgeLocalDocumentSnapshots(); });
 }
 
