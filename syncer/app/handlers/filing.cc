@@ -78,7 +78,9 @@ bool Handlers::FolderDeleteAndArchive(
   }
   folder->set_delete_and_archive(true);
   edit.Changed(folder);
-  if (folder->parent_id() != archive_id) SetParent(&edit, folder, archive_id);
+  if (ParentId(*edit.storage(), *folder) != archive_id) {
+    SetParent(&edit, folder, archive_id);
+  }
 
   for (FolderObject* entry : entries) {
     if (entry->folder_id() != archive_id) Delete(&edit, entry);
@@ -133,12 +135,12 @@ bool Handlers::MoveFolderObject(const MoveFolderObject_Request& request,
   if (entry->object_type() == proto::folders::FolderObjectEnum::FOLDER) {
     Folder* folder = edit.Read<Folder>(entry->object_id());
     if (!folder) return false;
+    const std::string parent_id = ParentId(*edit.storage(), *folder);
     // The personal folder also lists what stands on the desktop.
-    const bool is_on_desktop =
-        folder->has_parent_id() &&
-        folder->parent_id() == user->desktop_folder_id() &&
-        entry->folder_id() == user->personal_folder_id();
-    if (folder->parent_id() == entry->folder_id() || is_on_desktop) {
+    const bool is_on_desktop = folder->has_parent_id() &&
+                               parent_id == user->desktop_folder_id() &&
+                               entry->folder_id() == user->personal_folder_id();
+    if (parent_id == entry->folder_id() || is_on_desktop) {
       SetParent(&edit, folder, target_id);
     }
   }

@@ -35,7 +35,7 @@ bool CanMoveTo(const Storage& storage, const Folder& folder,
                const Folder& target) {
   const bool is_in_workgroup =
       folder.has_workgroup_id() || folder.direct_workgroup_ids_size() > 0;
-  return target.id() != folder.parent_id() &&
+  return target.id() != ParentId(storage, folder) &&
          (!is_in_workgroup || target.folder_type() == FolderEnum::PRIVATE) &&
          !Contains(storage, folder, target);
 }
@@ -105,7 +105,7 @@ bool Handlers::FolderContainedThreadCount(
       if (entry->object_type() != FolderObjectEnum::FOLDER) continue;
       // Mere links to folders elsewhere don't count.
       const auto folder = storage.Read<Folder>(entry->object_id(), false);
-      if (folder && folder->parent_id() == folder_id &&
+      if (folder && ParentId(storage, *folder) == folder_id &&
           seen.insert(folder->id()).second) {
         folder_ids.push_back(folder->id());
       }

@@ -8,6 +8,10 @@ namespace syncer {
 using proto::folders::FolderEnum;
 using proto::folders::FolderObjectEnum;
 
+std::string ParentId(const Storage& storage, const Folder& folder) {
+  return storage.PresentId(folder.parent_id());
+}
+
 void CollectFolderMemberUserIds(Edit* edit, const std::string& folder_id,
                                 std::set<std::string>* user_ids) {
   std::set<std::string> visited;
@@ -23,7 +27,7 @@ void CollectFolderMemberUserIds(Edit* edit, const std::string& folder_id,
         folder->inherit_mode() != FolderEnum::INHERIT) {
       return;
     }
-    id = folder->parent_id();
+    id = ParentId(*edit->storage(), *folder);
   }
 }
 
@@ -54,7 +58,7 @@ bool IsInFolder(const Storage& storage, std::string folder_id,
   while (!folder_id.empty() && visited.insert(folder_id).second) {
     if (folder_id == ancestor_id) return true;
     const auto folder = storage.Read<Folder>(folder_id);
-    folder_id = folder ? folder->parent_id() : "";
+    folder_id = folder ? ParentId(storage, *folder) : "";
   }
   return false;
 }

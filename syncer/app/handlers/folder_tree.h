@@ -19,6 +19,11 @@ class FolderObject;
 class Storage;
 class Workgroup;
 
+// The id that the folder's parent has by now; empty when it has none. Compare
+// this, never `parent_id`: a folder of the server's that was moved into a new
+// one keeps that one's temporary id until the move is saved.
+std::string ParentId(const Storage& storage, const Folder& folder);
+
 // Adds the users who are members of the folder, by it or by those above it.
 void CollectFolderMemberUserIds(Edit* edit, const std::string& folder_id,
                                 std::set<std::string>* user_ids);

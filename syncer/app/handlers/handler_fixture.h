@@ -55,12 +55,28 @@ class HandlerTest : public testing::Test {
     return texts;
   }
 
+  // The source under which the server's copy of a record was applied.
+  Source::Type SourceOf(const std::string& id) {
+    ChecksumValue value;
+    engine_.database->checksum()->ReadObjectChecksum(id, &value);
+    return value.source();
+  }
+
   // Has the server take all edits. Answers the ids that it gave.
-  std::map<std::string, std::string> Save() {
+  std::map<std::string, std::string> Save() { return FinishSave(BeginSave()); }
+
+  // The two halves of that, for what happens in between.
+  proto::api::SavePayloadsRequest BeginSave() {
     proto::api::SavePayloadsRequest request;
-    proto::api::SyncerResponse response;
     Changes changes(Changes::SERVER);
     EXPECT_TRUE(engine_.database->FillSavePayloadsRequest(&request, &changes));
+    return request;
+  }
+
+  std::map<std::string, std::string> FinishSave(
+      const proto::api::SavePayloadsRequest& request) {
+    proto::api::SyncerResponse response;
+    Changes changes(Changes::SERVER);
     server_.Answer(request, &response);
     EXPECT_TRUE(engine_.database->SavePayloads(request, response, &changes));
     return changes.temp_ids();
