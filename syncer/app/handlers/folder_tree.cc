@@ -65,26 +65,27 @@ bool IsInFolder(const Storage& storage, std::string folder_id,
 
 FolderObject* FindFolderObjectInFolder(Edit* edit, const std::string& object_id,
                                        const std::string& folder_id) {
+  // Depth first, but not on the call stack: the server sets the depth.
+  std::vector<std::string> entry_ids;  // yet to be looked at, the next one last
   std::set<std::string> visited;
-  const auto find = [&](const auto& self,
-                        const std::string& id) -> FolderObject* {
-    if (!visited.insert(id).second) return nullptr;
-    FolderObject* found = nullptr;
-    ForEachIn<FolderObject>(
-        edit, "FolderObject/folder/" + id, [&](FolderObject* entry) {
-          if (entry->object_id() == object_id) {
-            found = entry;
-          } else if (entry->object_type() == FolderObjectEnum::FOLDER) {
-            const Folder* folder = edit->Read<Folder>(entry->object_id());
-            if (folder && folder->folder_class() == FolderEnum::COLLECTION) {
-              found = self(self, folder->id());
-            }
-          }
-          return !found;
-        });
-    return found;
+  const auto enter = [&](const std::string& id) {
+    if (!visited.insert(id).second) return;
+    const auto ids = IndexIds(*edit->storage(), "FolderObject/folder/" + id);
+    entry_ids.insert(entry_ids.end(), ids.rbegin(), ids.rend());
   };
-  return find(find, folder_id);
+  enter(folder_id);
+  while (!entry_ids.empty()) {
+    FolderObject* entry = edit->Read<FolderObject>(entry_ids.back());
+    entry_ids.pop_back();
+    if (!entry) continue;
+    if (entry->object_id() == object_id) return entry;
+    if (entry->object_type() != FolderObjectEnum::FOLDER) continue;
+    const Folder* folder = edit->Read<Folder>(entry->object_id());
+    if (folder && folder->folder_class() == FolderEnum::COLLECTION) {
+      enter(folder->id());
+    }
+  }
+  return nullptr;
 }
 
 std::vector<FolderObject*> EntriesOf(Edit* edit, const std::string& object_id) {

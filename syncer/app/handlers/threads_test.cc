@@ -1,9 +1,28 @@
+#include <pthread.h>
+
+#include <functional>
+
 #include "syncer/app/handlers/handler_fixture.h"
 
 namespace syncer {
 namespace {
 
 using namespace proto::handlers;  // the requests and responses
+
+// What needs more of the stack the more data there is overflows this one early.
+void RunOnSmallStack(std::function<void()> function) {
+  pthread_attr_t attributes;
+  pthread_attr_init(&attributes);
+  pthread_attr_setstacksize(&attributes, 256 << 10);
+  const auto run = [](void* argument) -> void* {
+    (*static_cast<std::function<void()>*>(argument))();
+    return nullptr;
+  };
+  pthread_t thread;
+  ASSERT_EQ(pthread_create(&thread, &attributes, run, &function), 0);
+  pthread_join(thread, nullptr);
+  pthread_attr_destroy(&attributes);
+}
 
 class ThreadsTest : public HandlerTest {
  protected:
@@ -70,6 +89,26 @@ TEST_F(ThreadsTest, StarsAreFoundInCollectionsOnly) {
        "object_id: 'tttAA000002' position: 'aaa'"});
   EXPECT_TRUE(Star("tttAA000001", false));
   EXPECT_FALSE(Star("tttAA000002", false));
+}
+
+TEST_F(ThreadsTest, AStarIsFoundAtAnyDepthOfCollections) {
+  std::string folder_id = "staAO000001";
+  for (int number = 100000; number < 102000; ++number) {
+    const std::string id = "colAO" + std::to_string(number);
+    Store<Folder>({"id: '" + id + "' folder_class: COLLECTION"});
+    Store<FolderObject>({"id: 'oooAQ" + std::to_string(number) +
+                         "' object_type: FOLDER position: 'a' object_id: '" +
+                         id + "' folder_id: '" + folder_id + "'"});
+    folder_id = id;
+  }
+  // The lower entry at the top comes after all that the higher one holds.
+  const std::string star = "object_id: 'tttAA000001' position: 'Z' ";
+  Store<FolderObject>(
+      {star + "id: 'oooAQ000001' folder_id: 'staAO000001'",
+       star + "id: 'oooAQ000002' folder_id: '" + folder_id + "'"});
+  RunOnSmallStack([this] { EXPECT_TRUE(Star("tttAA000001", false)); });
+  EXPECT_EQ(engine_.Ids("FolderObject/object/tttAA000001"),
+            Texts{"oooAQ000001"});
 }
 
 TEST_F(ThreadsTest, WhatCannotBeFiledIsNotStarred) {
