@@ -68,7 +68,8 @@ bool Handlers::FolderDeleteAndArchive(
   Folder* folder = edit.Read<Folder>(request.folder_id(), false);
   if (!user || user->archive_folder_id().empty() || !folder ||
       folder->folder_type() != FolderEnum::SHARED ||
-      IsInFolder(*edit.storage(), user->archive_folder_id(), folder->id())) {
+      Subtree(*edit.storage(), folder->id())
+          .Contains(user->archive_folder_id())) {
     return false;
   }
   const std::string& archive_id = user->archive_folder_id();
@@ -120,7 +121,7 @@ bool Handlers::MoveFolderObject(const MoveFolderObject_Request& request,
   if (target_id == entry->folder_id()) return true;
   const User* user = edit.Read<User>(user_id_, false);
   if (!user || !CanBeFiled(entry->object_id()) ||
-      IsInFolder(*edit.storage(), target_id, entry->object_id())) {
+      Subtree(*edit.storage(), entry->object_id()).Contains(target_id)) {
     return false;
   }
 

@@ -21,24 +21,39 @@ using proto::folders::FolderObjectEnum;
 
 namespace {
 
-// Whether the candidate is the folder or stands below it. The paths are the
-// server's, the parents may be newer.
-bool Contains(const Storage& storage, const Folder& folder,
-              const Folder& candidate) {
-  return (!folder.full_path().empty() &&
-          candidate.full_path().find(folder.full_path()) !=
-              std::string::npos) ||
-         IsInFolder(storage, candidate.id(), folder.id());
-}
+// A folder that is to be moved.
+class MovedFolder {
+ public:
+  MovedFolder(const Storage& storage, const Folder& folder)
+      : storage_(storage),
+        folder_(folder),
+        parent_id_(ParentId(storage, folder)),
+        subtree_(storage, folder.id()) {}
 
-bool CanMoveTo(const Storage& storage, const Folder& folder,
-               const Folder& target) {
-  const bool is_in_workgroup =
-      folder.has_workgroup_id() || folder.direct_workgroup_ids_size() > 0;
-  return target.id() != ParentId(storage, folder) &&
-         (!is_in_workgroup || target.folder_type() == FolderEnum::PRIVATE) &&
-         !Contains(storage, folder, target);
-}
+  bool CanMoveTo(const Folder& target) {
+    const bool is_in_workgroup =
+        folder_.has_workgroup_id() || folder_.direct_workgroup_ids_size() > 0;
+    return target.id() != parent_id_ &&
+           (!is_in_workgroup || target.folder_type() == FolderEnum::PRIVATE) &&
+           !Contains(target);
+  }
+
+ private:
+  // Whether the other is this folder or stands below it. The paths are the
+  // server's, the parents may be newer.
+  bool Contains(const Folder& other) {
+    const std::string& path = folder_.full_path();
+    return other.id() == folder_.id() ||
+           (!path.empty() &&
+            other.full_path().find(path) != std::string::npos) ||
+           subtree_.Contains(ParentId(storage_, other));
+  }
+
+  const Storage& storage_;
+  const Folder folder_;
+  const std::string parent_id_;
+  Subtree subtree_;
+};
 
 // How good a target the folder is; none when not above 0. Affinity counts most,
 // then how new it is. The user's own folders come first.
@@ -62,11 +77,12 @@ bool Handlers::GetMoveTargetFolders(const GetMoveTargetFolders_Request& request,
                                     GetMoveTargetFolders_Response* response,
                                     Changes*) {
   const Storage& storage = *database_->storage();
-  std::optional<Folder> moved;
+  std::optional<MovedFolder> moved;
   if (ID::Type(request.object_id()) == proto::id::FOLDER) {
-    moved = storage.Read<Folder>(request.object_id());
-    if (!moved) return false;
-    if (moved->folder_class() != FolderEnum::STANDARD) return true;
+    const auto folder = storage.Read<Folder>(request.object_id());
+    if (!folder) return false;
+    if (folder->folder_class() != FolderEnum::STANDARD) return true;
+    moved.emplace(storage, *folder);
   }
   const std::string current_id = storage.PresentId(request.current_folder_id());
   std::vector<std::string> ids;
@@ -78,7 +94,7 @@ bool Handlers::GetMoveTargetFolders(const GetMoveTargetFolders_Request& request,
     const auto folder = database_->LoadObject<Folder>(id);
     if (!folder || folder->inaccessible()) continue;
     const double rank = RankTarget(*folder);
-    if (rank > 0 && (!moved || CanMoveTo(storage, *moved, *folder))) {
+    if (rank > 0 && (!moved || moved->CanMoveTo(*folder))) {
       targets.emplace_back(rank, id);
     }
   }

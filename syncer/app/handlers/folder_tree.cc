@@ -52,15 +52,18 @@ bool ReadRootFolderWorkgroup(Edit* edit, const Folder& folder,
   return *workgroup != nullptr;
 }
 
-bool IsInFolder(const Storage& storage, std::string folder_id,
-                const std::string& ancestor_id) {
-  std::set<std::string> visited;
-  while (!folder_id.empty() && visited.insert(folder_id).second) {
-    if (folder_id == ancestor_id) return true;
-    const auto folder = storage.Read<Folder>(folder_id);
-    folder_id = folder ? ParentId(storage, *folder) : "";
+bool Subtree::Contains(std::string folder_id) {
+  // Up to the first folder that is known. Those on the way count as outside
+  // until then, which is what a ring comes to.
+  std::vector<std::string> way;
+  while (known_.try_emplace(folder_id, false).second) {
+    way.push_back(folder_id);
+    const auto folder = storage_.Read<Folder>(folder_id);
+    folder_id = folder ? ParentId(storage_, *folder) : "";
   }
-  return false;
+  const bool is_inside = known_[folder_id];
+  for (const std::string& id : way) known_[id] = is_inside;
+  return is_inside;
 }
 
 FolderObject* FindFolderObjectInFolder(Edit* edit, const std::string& object_id,

@@ -9,6 +9,7 @@
 
 #include <set>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 namespace syncer {
@@ -33,9 +34,19 @@ void CollectFolderMemberUserIds(Edit* edit, const std::string& folder_id,
 bool ReadRootFolderWorkgroup(Edit* edit, const Folder& folder,
                              const Workgroup** workgroup);
 
-// Whether the folder is `ancestor_id` or lies below it.
-bool IsInFolder(const Storage& storage, std::string folder_id,
-                const std::string& ancestor_id);
+// A folder and all that lie below it, by their parents. However many folders it
+// is asked about, it reads none twice. For the time of one call.
+class Subtree {
+ public:
+  Subtree(const Storage& storage, const std::string& top_id)
+      : storage_(storage), known_{{"", false}, {top_id, true}} {}
+
+  bool Contains(std::string folder_id);
+
+ private:
+  const Storage& storage_;
+  std::unordered_map<std::string, bool> known_;  // the answers, by folder
+};
 
 // The entry that files an object in a folder, or in a collection within it.
 // Null when there is none.
