@@ -194,6 +194,23 @@ TEST_F(AutocompleteTest, PhrasesThatShareAWordLoseItOneByOne) {
   EXPECT_EQ(Find("report", DOCUMENT, 4), Ids());
 }
 
+// The number of a dropped phrase is given to another in time. "grinning" is the
+// first word of the index, that of the first emoji.
+TEST_F(AutocompleteTest, ADroppedPhraseLeadsToNoOtherDocument) {
+  Thread other = MakeThread("tttAA000002", "");
+  AddPhrase("budget plan", 0.5, &other);
+  index_.AddThread(other);
+  index_.AddThread(other);  // the first sweep is past that word now
+  Thread thread = MakeThread(kThread, "");
+  AddPhrase("grinning cat", 0.5, &thread);
+  index_.AddThread(thread);
+  index_.AddThread(MakeThread(kThread, ""));
+  for (int i = 0; i < 6000; ++i) {
+    index_.AddThread(other);
+    ASSERT_EQ(Find("grinning", DOCUMENT, 4), Ids()) << i;
+  }
+}
+
 TEST_F(AutocompleteTest, AppliesTheOptionsOfTheMask) {
   index_.AddUser(MakeUser(kSelf, "Ann"), PERSON, 0);
   index_.AddUser(MakeUser(kUser, "Anna"), PERSON, 1);

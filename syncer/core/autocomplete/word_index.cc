@@ -180,16 +180,17 @@ void WordIndex::Sweep(size_t removals) {
   const auto is_removed = [this](uint32_t value) {
     return values_[value].thread == kNone;
   };
-  for (size_t i = 0; i < 2 * removals; ++i, ++swept_lists_) {
-    if (swept_lists_ < words_.size()) {
-      Word& word = words_[swept_lists_];
+  for (size_t i = 0; i < 2 * removals; ++i) {
+    const size_t list = swept_lists_++;
+    if (list < words_.size()) {
+      Word& word = words_[list];
       std::erase_if(word.names,
                     [&](const Word::Name& name) { return !IsCurrent(name); });
       std::erase_if(word.phrases, [&](const Word::Phrase& phrase) {
         return is_removed(phrase.value);
       });
-    } else if (swept_lists_ < words_.size() + details_.size()) {
-      std::erase_if(details_[swept_lists_ - words_.size()].links, is_removed);
+    } else if (list < words_.size() + details_.size()) {
+      std::erase_if(details_[list - words_.size()].links, is_removed);
     } else {
       // What was removed before this round began is on no list any more.
       free_values_.insert(free_values_.end(), sweeping_.begin(),
