@@ -7,8 +7,8 @@
 #include <string>
 
 #include "handlers_enum.pb.h"
+#include "syncer/app/handlers/handler_fixture.h"
 #include "syncer/core/bytes.h"
-#include "testing/engine.h"
 #include "testing/handler_text.h"
 
 namespace syncer {
@@ -452,7 +452,7 @@ const struct {
      "", "subscription_template { }"},
 };
 
-class ForwardedTest : public testing::Test {
+class ForwardedTest : public HandlerTest {
  protected:
   ForwardedTest() {
 #define SYNCER_ANSWER(operation, endpoint, Request, Response)              \
@@ -499,7 +499,6 @@ class ForwardedTest : public testing::Test {
     return thread && thread->sequence() == sequence_;
   }
 
-  Engine engine_;
   std::string sent_;  // the last operation and its request
 
  private:
@@ -553,6 +552,9 @@ TEST_F(ForwardedTest, AnswersAsTheServerDoes) {
               response(call.response));
     EXPECT_EQ(sent_, call.sent);
     EXPECT_EQ(Applied(), call.applied);
+    if (call.applied) {
+      EXPECT_EQ(SourceOf("tttAA000001"), Source::USER_ACTION);
+    }
 
     SetAnswer(call.answer, /*arrives=*/false);
     EXPECT_EQ(Call(handlers, call.handler, call.request),

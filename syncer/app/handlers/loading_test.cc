@@ -75,6 +75,7 @@ TEST_F(LoadingTest, DownloadedObjectsAreStoredAndShown) {
     EXPECT_EQ(ChangedIds(), test.changed_ids);
     EXPECT_TRUE(engine_.Read<Thread>("tttAA000001"));
   }
+  EXPECT_EQ(SourceOf("tttAA000001"), Source::GET_OBJECT);
 }
 
 TEST_F(LoadingTest, ADownloadByLinkFailsWithoutTheServer) {

@@ -99,6 +99,33 @@ TEST_F(MessagingPresenceTest, TellsWhoWritesToAThread) {
   EXPECT_EQ(response.users(1).newest_message_usec(), 7);
 }
 
+// Nothing of it is stored: after a start it comes from the server's updates.
+TEST_F(MessagingPresenceTest, TheServerTellsWhoIsOnline) {
+  const std::string now = std::to_string(timestamp() / 1000);
+  const struct {
+    std::string user_id, list, fields;
+    bool online;
+  } cases[] = {
+      {"uuuAE000002", "sessions", "active: true active2: true now: " + now,
+       true},
+      {"uuuAE000003", "sessions", "active: false now: " + now, false},
+      {"uuuAE000004", "presence_updates", "last_reachable: " + now, true},
+      {"uuuAE000005", "presence_updates", "last_reachable: 1", false}};
+  Presence* presence = engine_.database->presence();
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.user_id);
+    EXPECT_TRUE(engine_.application->UpdateFromNetwork(
+        Record<proto::api::SyncerResponse>("payloads { " + c.list +
+                                           " { user_id: '" + c.user_id + "' " +
+                                           c.fields + " } }"),
+        Source::PARTIAL));
+    EXPECT_EQ(presence->IsUserOnline(c.user_id), c.online);
+    PresenceSummary summary;
+    presence->GetPresenceSummary(c.user_id, &summary);
+    EXPECT_EQ(summary.online, c.online);
+  }
+}
+
 // Others know a thread that was made here by the server's id alone.
 TEST_F(MessagingPresenceTest, ANewThreadGoesByItsPresentId) {
   const std::string temp_id = ID::NewTempId(proto::id::THREAD);

@@ -83,6 +83,7 @@ TEST_F(RecordsTest, ParcelsComeFromTheServerOnce) {
     EXPECT_EQ(response.record_describe().name(), "n");
   }
   EXPECT_TRUE(engine_.Read<Thread>("tttAA000001"));
+  EXPECT_EQ(SourceOf("tttAA000001"), Source::GET_PARCELS);
 
   // What is here is not asked for again, readable or not.
   GetRedactedTavrelData_Request redacted;

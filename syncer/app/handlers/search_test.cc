@@ -80,5 +80,48 @@ TEST_F(SearchTest, FindsLocalRecords) {
   EXPECT_EQ(HandlerText(matches), "matched_tokens: \"budget\"");
 }
 
+// The index is not stored: each start builds it from the records.
+TEST_F(SearchTest, FindsTheSameAfterAStart) {
+  Store<User>({"id: 'uuuAE000002' name: 'Sam Abel'",
+               "id: 'uuuAE000003' name: 'Sam Best'",
+               "id: 'uuuAE000004' name: 'Sam Cole'"});
+  Store<Contact>({"id: 'cccAJ000003' user_id: 'uuuAE000003' affinity: 0.9",
+                  "id: 'cccAJ000004' user_id: 'uuuAE000004' affinity: 0.5"});
+  Store<Workgroup>({"id: 'wwwAR000001' name: 'Sales'"});
+  Store<Folder>({"id: 'fffAO000001' title: 'Salaries'"});
+  Store<Thread>(
+      {"id: 'tttAA000001' thread_class: DOCUMENT "
+       "inbox_record { effective_title: 'Salad' }"});
+  Store<CompanyMember>(
+      {"id: 'mmmAd000001' user_id: 'uuuAE000005' name: 'Sally'"});
+  Store<InvitedCompanyMember>(
+      {"id: 'iiiAh000001' is_lightweight_user: true "
+       "provisioning_data { name: 'Sarah' }"});
+  Store<ElementConfig>({"id: 'eeeAj000001' name: 'Samples'"});
+  const std::pair<proto::autocomplete::Type, Texts> cases[] = {
+      // By the affinity of their contacts.
+      {proto::autocomplete::PERSON,
+       {"uuuAE000003", "uuuAE000004", "uuuAE000002"}},
+      {proto::autocomplete::WORKGROUP, {"wwwAR000001"}},
+      {proto::autocomplete::FOLDER, {"fffAO000001"}},
+      {proto::autocomplete::DOCUMENT, {"tttAA000001"}},
+      {proto::autocomplete::COMPANY_MEMBER, {"mmmAd000001"}},
+      {proto::autocomplete::INVITED_COMPANY_MEMBER, {"iiiAh000001"}},
+      {proto::autocomplete::ELEMENT, {"eeeAj000001"}}};
+  for (const char* when : {"as they came", "after a start"}) {
+    for (const auto& [type, ids] : cases) {
+      const auto response =
+          Search("query: 'sa' types: " + std::to_string(type));
+      Texts found;
+      for (const auto& group : response.results().results()) {
+        for (const auto& entry : group.entries()) found.push_back(entry.id());
+      }
+      EXPECT_EQ(found, ids) << when;
+    }
+    engine_.Close();
+    engine_.Open();
+  }
+}
+
 }  // namespace
 }  // namespace syncer

@@ -71,6 +71,11 @@ TEST_F(UsersTest, Updates) {
        "remove_unverified_email { address: 'b' }",
        "emails { address: 'a' send_notifications: false } "
        "unverified_emails { address: 'c' } dirty: 23 dirty: 40"},
+      // Pictures are replaced, searches added.
+      {"pictures { hash: 'a' }", "pictures { hash: 'b' }",
+       "dirty: 13 pictures { hash: 'b' }"},
+      {"recent_task_searches {}", "recent_task_searches {}",
+       "dirty: 81 recent_task_searches {} recent_task_searches {}"},
       {"personal_task_thread_ids: 'a'", "personal_task_thread_ids: ''",
        "dirty: 90"},
       {"tavrel_integration_data { organization_id: 'a' is_default: true } "
@@ -97,6 +102,37 @@ TEST_F(UsersTest, Updates) {
     EXPECT_EQ(Record<User>(Update(c.stored, c.request)).ShortDebugString(),
               expected.ShortDebugString())
         << c.request;
+  }
+}
+
+// A field that is changed without its mark never reaches the server.
+TEST_F(UsersTest, EachFieldThatIsTakenOverIsMarked) {
+  for (const char* field : {"seen_signals_usec: 1",
+                            "read_signals_usec: 1",
+                            "digest_emails_enabled: true",
+                            "signal_emails_enabled: true",
+                            "language: 'de'",
+                            "user_preferences {}",
+                            "incentives {}",
+                            "control_flow_states {}",
+                            "user_progress {}",
+                            "local_document_snapshots_request {}",
+                            "surveys_progress {}",
+                            "elements_explorer_seen_config_ids {}",
+                            "terms_update_status {}",
+                            "recently_picked_stickers {}",
+                            "recently_picked_emojis {}",
+                            "tasks_hide_usec: 1",
+                            "snake_high_score: 1",
+                            "banner_dismissed_sequence: 1",
+                            "do_not_disturb {}",
+                            "tavrel_integration_data {}"}) {
+    User expected = Record<User>(field);
+    std::vector<const google::protobuf::FieldDescriptor*> fields;
+    expected.GetReflection()->ListFields(expected, &fields);
+    expected.add_dirty(fields.at(0)->number());
+    EXPECT_EQ(Record<User>(Update("", field)).ShortDebugString(),
+              expected.ShortDebugString());
   }
 }
 
