@@ -1,10 +1,13 @@
 #include "syncer/app/handlers/building_blocks.h"
 
+#include <google/protobuf/empty.pb.h>
+
 #include "syncer.pb.h"
 #include "syncer/core/clock.h"
 #include "syncer/core/id.h"
 #include "syncer/core/log.h"
 #include "syncer/core/order.h"
+#include "syncer/core/storage/records.h"
 
 namespace syncer {
 
@@ -47,6 +50,12 @@ T* CreateInvitation(Edit* edit, proto::id::Type type,
 }
 
 }  // namespace
+
+bool HasUnknownValue(const std::string& unknown_fields, int field_number) {
+  google::protobuf::Empty fields;  // which knows no field at all
+  fields.ParseFromString(unknown_fields);
+  return HasUnknownValue(fields, field_number);
+}
 
 std::vector<std::string> IndexIds(const Storage& storage,
                                   const std::string& index) {

@@ -76,6 +76,11 @@ class WorkgroupMember;
     }                                                                       \
   } while (false)
 
+// Whether a request has a value of this enum field that only a newer editor
+// knows. Such a field reads as not set; its value stands among the request's
+// `unknown_fields()`.
+bool HasUnknownValue(const std::string& unknown_fields, int field_number);
+
 // The ids of a stored index.
 std::vector<std::string> IndexIds(const Storage& storage,
                                   const std::string& index);

@@ -111,7 +111,9 @@ bool Handlers::RespondToAccessRequests(
     const RespondToAccessRequests_Request& request,
     RespondToAccessRequests_Response*, Changes* changes) {
   // An answer that a newer editor knows must not hide the requests.
-  if (!request.has_user_response() && !request.unknown_fields().empty()) {
+  if (!request.has_user_response() &&
+      HasUnknownValue(request.unknown_fields(),
+                      request.kUserResponseFieldNumber)) {
     return false;
   }
   Edit edit(database_->storage(), changes);

@@ -582,11 +582,11 @@ TEST_F(ForwardedTest, AccessRequestsAreAnsweredByAnEdit) {
   }
 
   // Without an answer they are hidden, but not by one that is newer than this
-  // engine.
+  // engine. A newer field beside it does not count.
   request.clear_user_response();
   request.mutable_unknown_fields()->assign("\x10\x09");
   EXPECT_FALSE(engine_.Call(&Handlers::RespondToAccessRequests, request));
-  request.mutable_unknown_fields()->clear();
+  request.mutable_unknown_fields()->assign("\x48\x09");
   EXPECT_TRUE(engine_.Call(&Handlers::RespondToAccessRequests, request));
   EXPECT_EQ(engine_.Read<UserRequest>("rrrAb000001")->user_response(),
             proto::user_requests::Button::HIDE);

@@ -11,6 +11,7 @@
 #include "syncer/app/metrics.h"
 #include "syncer/core/database/database.h"
 #include "syncer/core/id.h"
+#include "syncer/core/storage/records.h"
 
 namespace syncer {
 
@@ -32,19 +33,21 @@ std::string Join(const std::vector<std::string>& ids) {
 }
 
 // Whether the level is one that this engine knows. Any other would read as OWN.
-template <typename T>
-bool HasKnownLevel(const T& message) {
-  return message.has_thread_access_level() || message.unknown_fields().empty();
+bool HasKnownLevel(const AccessUpdate& update) {
+  return update.has_thread_access_level() ||
+         !HasUnknownValue(update, AccessUpdate::kThreadAccessLevelFieldNumber);
 }
 
 bool HaveKnownLevels(const UpdateThreadMembers_Request& request) {
   const auto have = [](const Updates& updates) {
-    return std::all_of(updates.begin(), updates.end(),
-                       HasKnownLevel<AccessUpdate>);
+    return std::all_of(updates.begin(), updates.end(), HasKnownLevel);
   };
+  // The request's own level is that of its contacts.
   return have(request.user_updates()) && have(request.folder_updates()) &&
          have(request.invited_member_updates()) &&
-         (request.contacts().empty() || HasKnownLevel(request));
+         (request.contacts().empty() || request.has_thread_access_level() ||
+          !HasUnknownValue(request.unknown_fields(),
+                           request.kThreadAccessLevelFieldNumber));
 }
 
 // Sets another access level, or removes the member.

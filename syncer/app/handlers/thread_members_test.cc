@@ -211,17 +211,31 @@ TEST_F(ThreadMembersTest, RefusalsWriteNothing) {
   EXPECT_EQ(Update(Request({}, {{"priAO000001", ThreadAccess::NONE},
                                 {"tttAA000002", ThreadAccess::OWN}})),
             Texts{"refused"});
-  // A level of a newer editor must not make an owner.
-  auto request = Request({}, {});
-  auto* update = request.add_user_updates();
-  update->set_id("uuuAE000002");
-  update->mutable_unknown_fields()->AddVarint(
-      proto::access::AccessUpdate::kThreadAccessLevelFieldNumber, 5);
-  EXPECT_EQ(Update(request), Texts{"refused"});
   for (const char* id : {"", "x", "priAO000001", "tttAA000002"}) {
-    request = Request({{"uuuAE000002", ThreadAccess::OWN}}, {});
+    auto request = Request({{"uuuAE000002", ThreadAccess::OWN}}, {});
     request.set_thread_id(id);
     EXPECT_EQ(Update(request), Texts{"refused"}) << id;
+  }
+}
+
+// A level of a newer editor must not make an owner. Its other news do no harm.
+TEST_F(ThreadMembersTest, OnlyAnUnknownLevelIsRefused) {
+  // The field 3 is a contact and 14 its level; 11 is an update, which has the
+  // id in 1 and the level in 2. Neither message has a field 9.
+  const std::string contact("\x1a\x00", 2);
+  const std::string update = "\x5a\x0f\x0a\x0buuuAE000002";
+  const struct {
+    std::string fields;
+    bool result;
+  } cases[] = {{contact + "\x70\x05", false},
+               {contact + "\x48\x05", true},
+               {update + "\x10\x05", false},
+               {update + "\x48\x05", true}};
+  for (const auto& c : cases) {
+    UpdateThreadMembers_Request request;
+    EXPECT_TRUE(request.ParseFromString(c.fields));
+    request.set_thread_id("tttAA000001");
+    EXPECT_EQ(Update(request) != Texts{"refused"}, c.result) << &c - cases;
   }
 }
 

@@ -110,7 +110,10 @@ bool Handlers::UpdateWorkgroupMember(
     const UpdateWorkgroupMember_Request& request,
     UpdateWorkgroupMember_Response*, Changes* changes) {
   // A level that a newer editor knows must not remove the member.
-  if (!request.has_level() && !request.unknown_fields().empty()) return false;
+  if (!request.has_level() &&
+      HasUnknownValue(request.unknown_fields(), request.kLevelFieldNumber)) {
+    return false;
+  }
   Edit edit(database_->storage(), changes);
   const Workgroup* workgroup = edit.Read<Workgroup>(request.workgroup_id());
   WorkgroupMember* member = FindWorkgroupMember(

@@ -138,7 +138,8 @@ TEST_F(WorkgroupsTest, Members) {
 }
 
 TEST_F(WorkgroupsTest, LevelOfAMember) {
-  // The fields 1 to 3: workgroup, user, level. 30 is a level of a newer editor.
+  // The fields 1 to 3: workgroup, user, level. 30 is a level of a newer editor,
+  // 9 a field of one.
   const std::string ids = "\x0a\x0bwwwAR000001\x12\x0buuuAE000002";
   const struct {
     std::string level;
@@ -146,6 +147,7 @@ TEST_F(WorkgroupsTest, LevelOfAMember) {
     WorkgroupMemberEnum::Level stored;
   } cases[] = {{"\x18\x14", true, WorkgroupMemberEnum::ADMINISTRATOR},
                {"\x18\x1e", false, WorkgroupMemberEnum::MEMBER},
+               {"\x48\x1e", true, WorkgroupMemberEnum::REMOVED},
                {"", true, WorkgroupMemberEnum::REMOVED}};
   for (const auto& c : cases) {
     Store<WorkgroupMember>(
