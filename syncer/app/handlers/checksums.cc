@@ -42,20 +42,6 @@ bool Handlers::MarkRootIdsSafeToOpen(
   return true;
 }
 
-bool Handlers::ClearReceipt(const ClearReceipt_Request& request,
-                            ClearReceipt_Response*, Changes* changes) {
-  if (request.has_root_id()) {
-    database_->ClearRootReceipt(request.root_id(), changes);
-  }
-  return true;
-}
-
-bool Handlers::DatabaseIsDirty(const DatabaseIsDirty_Request&,
-                               DatabaseIsDirty_Response* response, Changes*) {
-  response->set_is_dirty(database_->IsDirty());
-  return true;
-}
-
 bool Handlers::DebugChecksumData(const DebugChecksumData_Request& request,
                                  DebugChecksumData_Response* response,
                                  Changes*) {

@@ -1,5 +1,4 @@
 #include "syncer/app/handlers/handler_fixture.h"
-#include "syncer/core/storage/keys.h"
 #include "testing/full_disk.h"
 
 namespace syncer {
@@ -29,13 +28,6 @@ class ChecksumsTest : public HandlerTest {
     MarkRootIdsSafeToOpen_Request request;
     request.mutable_root_ids()->Assign(ids.begin(), ids.end());
     return engine_.Call(&Handlers::MarkRootIdsSafeToOpen, request);
-  }
-
-  bool IsDirty() {
-    DatabaseIsDirty_Response response;
-    EXPECT_TRUE(engine_.Call(&Handlers::DatabaseIsDirty,
-                             DatabaseIsDirty_Request(), &response));
-    return response.is_dirty();
   }
 
   std::string ChecksumText(const std::string& id) {
@@ -73,20 +65,6 @@ TEST_F(ChecksumsTest, WhatIsSafeToOpen) {
   EXPECT_FALSE(IsSafe("tttAA000005"));
 }
 
-TEST_F(ChecksumsTest, UnsavedEditsMakeTheDatabaseDirty) {
-  EXPECT_FALSE(IsDirty());
-  Store<Thread>({"id: 'tttAA000001' dirty: 6"});
-  EXPECT_TRUE(IsDirty());
-  Save();
-  EXPECT_FALSE(IsDirty());
-  // Cells are marked apart.
-  EXPECT_TRUE(engine_.database->storage()
-                  ->db()
-                  ->Put(DirtyChunkKey("tttAA000001", "cccAC000001"), "")
-                  .ok());
-  EXPECT_TRUE(IsDirty());
-}
-
 TEST_F(ChecksumsTest, ChecksumsAreShownAsText) {
   proto::api::SyncerResponse response;
   *response.mutable_payloads() = Record<Payload>(
@@ -95,27 +73,6 @@ TEST_F(ChecksumsTest, ChecksumsAreShownAsText) {
       engine_.application->UpdateFromNetwork(response, Source::PARTIAL));
   EXPECT_EQ(ChecksumText("tttAA000001"), "hash: 5\nsource: PARTIAL\n");
   EXPECT_EQ(ChecksumText("tttAA000002"), "<not found>");
-}
-
-TEST_F(ChecksumsTest, ARootLosesItsReceipt) {
-  Changes changes(Changes::SERVER);
-  EXPECT_TRUE(engine_.database->ApplySyncerResponse(
-      Record<proto::api::SyncerResponse>(
-          "payloads { threads { id: 'tttAA000001' sequence: 1 "
-          "part_checksum: 5 } } "
-          "group_marker_updates { root_id: 'tttAA000001' receipt { } }"),
-      &changes, Source::CHECKSUM));
-  const auto has_receipt = [this] {
-    proto::api::ChecksumRequest request;
-    engine_.database->FillReceiptChecksumRequest(&request);
-    return request.root_data(0).has_receipt();
-  };
-  ClearReceipt_Request request;
-  EXPECT_TRUE(engine_.Call(&Handlers::ClearReceipt, request));
-  EXPECT_TRUE(has_receipt());
-  request.set_root_id("tttAA000001");
-  EXPECT_TRUE(engine_.Call(&Handlers::ClearReceipt, request));
-  EXPECT_FALSE(has_receipt());
 }
 
 }  // namespace

@@ -61,6 +61,13 @@ bool Handlers::Call(Handler handler, const std::string& request,
   return false;
 }
 
+// The editor may call it, but there is nothing to do.
+bool Handlers::UpdateObjectTag(const proto::handlers::UpdateObjectTag_Request&,
+                               proto::handlers::UpdateObjectTag_Response*,
+                               Changes*) {
+  return true;
+}
+
 bool Handlers::AsksServer(Handler handler) {
   switch (handler) {
 #define SYNCER_CASE(value, method) case proto::handlers::value:

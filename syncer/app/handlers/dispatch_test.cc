@@ -31,6 +31,7 @@ TEST(Dispatch, AnswersOnlyWhatItKnows) {
        "Handler not implemented: LOG_EXPERIMENT"},
       {proto::handlers::START_THREAD, "\x0a", false,
        "Could not parse START_THREAD handler request: 1 bytes"},
+      {proto::handlers::UPDATE_OBJECT_TAG, "", true, nullptr},
       {proto::handlers::MARK_ROOT_IDS_CHECKSUMMED, "", true, nullptr},
   };
   for (const auto& c : cases) {

@@ -281,10 +281,4 @@ bool Handlers::UpdateMagicPaste(const UpdateMagicPaste_Request& request,
       /*when_failed=*/true);
 }
 
-// The editor may call it, but there is nothing to do.
-bool Handlers::UpdateObjectTag(const UpdateObjectTag_Request&,
-                               UpdateObjectTag_Response*, Changes*) {
-  return true;
-}
-
 }  // namespace syncer

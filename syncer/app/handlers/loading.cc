@@ -74,11 +74,6 @@ bool Handlers::LoadData(const proto::handlers::LoadData_Request& request,
   return true;
 }
 
-bool Handlers::UpdateInbox(const UpdateInbox_Request& request,
-                           UpdateInbox_Response*, Changes*) {
-  return application_ && application_->UpdateInbox(request.user_initiated());
-}
-
 bool Handlers::DownloadObject(const DownloadObject_Request& request,
                               DownloadObject_Response* response,
                               Changes* changes) {

@@ -131,12 +131,5 @@ TEST_F(LoadingTest, AnObjectIsWaitedFor) {
   EXPECT_TRUE(engine_.Call(&Handlers::LoadObject, request));
 }
 
-TEST_F(LoadingTest, TheInboxIsFetchedAtOnce) {
-  const UpdateInbox_Request request;
-  EXPECT_FALSE(engine_.Call(&Handlers::UpdateInbox, request));
-  engine_.api.on().ZeroPartial = [](const auto&, auto*) { return true; };
-  EXPECT_TRUE(engine_.Call(&Handlers::UpdateInbox, request));
-}
-
 }  // namespace
 }  // namespace syncer

@@ -1,6 +1,5 @@
-// The signed-in user's own record: profile, settings, recent picks, tasks.
+// The signed-in user's own record: profile, settings, recent picks.
 
-#include <map>
 #include <set>
 
 #include "handlers.pb.h"
@@ -224,27 +223,6 @@ bool Handlers::UpdateUserLimited(const UpdateUserLimited_Request& request,
     edit.Changed(user, {User::kTemplateAdoptionFieldNumber});
   }
   edit.Changed(user);
-  return edit.Commit();
-}
-
-// Pins or hides tasks in the user's own list.
-bool Handlers::UpdateTasks(const UpdateTasks_Request& request,
-                           UpdateTasks_Response*, Changes* changes) {
-  Edit edit(database_->storage(), changes);
-  User* user = edit.Read<User>(user_id_);
-  if (!user) return false;
-  auto* task_changes = user->mutable_task_changes();
-  std::map<std::string, User::TaskChange*> known;  // the last one of each task
-  for (auto& change : *task_changes) known[change.task_id()] = &change;
-  for (const auto& wanted : request.task_changes()) {
-    const auto found = known.find(wanted.task_id());
-    User::TaskChange* change =
-        found != known.end() ? found->second : task_changes->Add();
-    change->set_task_id(wanted.task_id());
-    SET_IF(change, wanted, pinned);
-    SET_IF(change, wanted, hidden);
-  }
-  edit.Changed(user, {User::kTaskChangesFieldNumber});
   return edit.Commit();
 }
 

@@ -150,25 +150,6 @@ TEST_F(UsersTest, TheSmallUpdateMergesTheTemplateProgress) {
             (std::vector<int>{106, 123}));
 }
 
-TEST_F(UsersTest, TasksArePinnedAndHidden) {
-  Store<User>(
-      {"id: 'uuuAE000001' task_changes { task_id: 'a' pinned: true } "
-       "task_changes { task_id: 'a' hidden: true }"});
-  UpdateTasks_Request request;
-  auto* change = request.add_task_changes();
-  change->set_task_id("a");
-  change->set_pinned(false);
-  change = request.add_task_changes();
-  change->set_task_id("b");
-  change->set_hidden(true);
-  EXPECT_TRUE(engine_.Call(&Handlers::UpdateTasks, request));
-  EXPECT_EQ(Written(),
-            Texts{"users id: 'uuuAE000001' sequence: 1 dirty: 89 "
-                  "task_changes { task_id: 'a' pinned: true } task_changes "
-                  "{ task_id: 'a' pinned: false hidden: true } task_changes "
-                  "{ task_id: 'b' hidden: true }"});
-}
-
 // Calls run at the same time, and none may undo what another one did.
 TEST_F(UsersTest, NoPickGetsLost) {
   constexpr int kPicks = 200;
