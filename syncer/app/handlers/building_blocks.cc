@@ -57,6 +57,14 @@ bool HasUnknownValue(const std::string& unknown_fields, int field_number) {
   return HasUnknownValue(fields, field_number);
 }
 
+std::string JoinWithCommas(const std::vector<std::string>& texts) {
+  std::string joined;
+  for (const std::string& text : texts) {
+    joined += (joined.empty() ? "" : ",") + text;
+  }
+  return joined;
+}
+
 std::vector<std::string> IndexIds(const Storage& storage,
                                   const std::string& index) {
   std::vector<std::string> ids;

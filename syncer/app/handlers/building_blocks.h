@@ -57,20 +57,33 @@ class WorkgroupMember;
 // Takes a field that the request has over into the record, and has it sent:
 //
 //   TAKE(&edit, thread, request, title, kTitleFieldNumber);
-#define TAKE(edit, record, request, field, constant)                        \
-  do {                                                                      \
-    if ((request).has_##field()) {                                          \
-      SET(record, request, field);                                          \
-      (edit)->Changed((record),                                             \
-                      {std::remove_pointer_t<decltype(record)>::constant}); \
-    }                                                                       \
-  } while (false)
+#define TAKE(edit, record, request, field, constant)                    \
+  CHANGE_IF((request).has_##field(), SET(record, request, field), edit, \
+            record, constant)
 
-// The same for a field that is a message.
-#define TAKE_MESSAGE(edit, record, request, field, constant)                \
+// The same where the value is a new one. With _AS the request has its own name
+// for the field.
+#define TAKE_NEW(edit, record, request, field, constant) \
+  TAKE_NEW_AS(edit, record, request, field, field, constant)
+#define TAKE_NEW_AS(edit, record, request, name, field, constant)            \
+  CHANGE_IF((request).has_##name() && (request).name() != (record)->field(), \
+            (record)->set_##field((request).name()), edit, record, constant)
+
+// For a field that is a message: the request's replaces the record's, or is
+// merged into it.
+#define TAKE_MESSAGE(edit, record, request, field, constant)            \
+  CHANGE_IF((request).has_##field(), PUT(record, request, field), edit, \
+            record, constant)
+#define MERGE(edit, record, request, field, constant)                        \
+  CHANGE_IF((request).has_##field(),                                         \
+            (record)->mutable_##field()->MergeFrom((request).field()), edit, \
+            record, constant)
+
+// What these have in common.
+#define CHANGE_IF(condition, change, edit, record, constant)                \
   do {                                                                      \
-    if ((request).has_##field()) {                                          \
-      PUT(record, request, field);                                          \
+    if (condition) {                                                        \
+      change;                                                               \
       (edit)->Changed((record),                                             \
                       {std::remove_pointer_t<decltype(record)>::constant}); \
     }                                                                       \
@@ -80,6 +93,9 @@ class WorkgroupMember;
 // knows. Such a field reads as not set; its value stands among the request's
 // `unknown_fields()`.
 bool HasUnknownValue(const std::string& unknown_fields, int field_number);
+
+// "a,b,c", as metrics and presence list their ids.
+std::string JoinWithCommas(const std::vector<std::string>& texts);
 
 // The ids of a stored index.
 std::vector<std::string> IndexIds(const Storage& storage,

@@ -14,24 +14,6 @@ namespace syncer {
 
 using namespace proto::handlers;  // the requests and responses
 
-// Merges a message that the request has into the document's.
-#define MERGE(field, constant)                                 \
-  do {                                                         \
-    if (request.has_##field()) {                               \
-      document->mutable_##field()->MergeFrom(request.field()); \
-      edit.Changed(document, {Document::constant});            \
-    }                                                          \
-  } while (false)
-
-// Takes a value over where it is a new one.
-#define TAKE_NEW(field, constant)                                        \
-  do {                                                                   \
-    if (request.has_##field() && request.field() != document->field()) { \
-      document->set_##field(request.field());                            \
-      edit.Changed(document, {Document::constant});                      \
-    }                                                                    \
-  } while (false)
-
 // Every burst of typing arrives here.
 bool Handlers::UpdateFromEditor(const UpdateFromEditor_Request& request,
                                 UpdateFromEditor_Response*, Changes* changes) {
@@ -73,13 +55,13 @@ bool Handlers::UpdateDocument(const UpdateDocument_Request& request,
   edit.Changed(document);
 
   // The thread shows these two in the inbox. The server finds out by itself.
-  MERGE(miniapp_mode, kMiniappModeFieldNumber);
+  MERGE(&edit, document, request, miniapp_mode, kMiniappModeFieldNumber);
   if (request.has_miniapp_mode()) {
     thread->mutable_inbox_record()->set_miniapp_mode_type(
         request.miniapp_mode().type());
     edit.Changed(thread);
   }
-  MERGE(theme, kThemeFieldNumber);
+  MERGE(&edit, document, request, theme, kThemeFieldNumber);
   TAKE(&edit, document, request, title, kTitleFieldNumber);
   if (request.has_title()) {
     thread->mutable_inbox_record()->set_effective_title(request.title());
@@ -109,11 +91,15 @@ bool Handlers::UpdateDocument(const UpdateDocument_Request& request,
   }
   TAKE(&edit, document, request, local_time_offset_updated_sec,
        kLocalTimeOffsetUpdatedSecFieldNumber);
-  MERGE(disable_edits_state, kDisableEditsStateFieldNumber);
-  TAKE_NEW(country_code, kCountryCodeFieldNumber);
-  TAKE_NEW(country_code_ever_changed, kCountryCodeEverChangedFieldNumber);
-  TAKE_NEW(copy_cells_status, kCopyCellsStatusFieldNumber);
-  MERGE(document_style_options, kDocumentStyleOptionsFieldNumber);
+  MERGE(&edit, document, request, disable_edits_state,
+        kDisableEditsStateFieldNumber);
+  TAKE_NEW(&edit, document, request, country_code, kCountryCodeFieldNumber);
+  TAKE_NEW(&edit, document, request, country_code_ever_changed,
+           kCountryCodeEverChangedFieldNumber);
+  TAKE_NEW(&edit, document, request, copy_cells_status,
+           kCopyCellsStatusFieldNumber);
+  MERGE(&edit, document, request, document_style_options,
+        kDocumentStyleOptionsFieldNumber);
   return edit.Commit();
 }
 

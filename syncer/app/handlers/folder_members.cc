@@ -21,7 +21,6 @@ using proto::access::FolderPermits;
 using proto::folders::FolderEnum;
 using proto::folders::FolderMemberEnum;
 using proto::folders::InvitedFolderMemberEnum;
-using proto::teams::WorkgroupEnum;
 
 namespace {
 
@@ -52,23 +51,20 @@ void RecordMembers(Metrics* metrics, const std::string& name,
                    const std::string& folder_id,
                    const std::vector<std::string>& user_ids) {
   if (user_ids.empty()) return;
-  std::string recipient_ids;
   for (const std::string& user_id : user_ids) {
     metrics->Record(name, {{"folder_id", folder_id}, {"user_id", user_id}});
-    recipient_ids += (recipient_ids.empty() ? "" : ",") + user_id;
   }
-  metrics->Record(name + "_multi",
-                  {{"folder_id", folder_id}, {"recipient_ids", recipient_ids}});
+  metrics->Record(
+      name + "_multi",
+      {{"folder_id", folder_id}, {"recipient_ids", JoinWithCommas(user_ids)}});
 }
 
 // Whether the folders of a workgroup stay open to the user without being a
 // member.
 bool IsOpenTo(const Workgroup& workgroup, const User& user) {
-  const auto& privacy = workgroup.company_privacy_settings();
-  return workgroup.company_id() == user.company_id() &&
-         (workgroup.prohibits_wg_folder_membership() ||
-          (privacy.privacy_type() == WorkgroupEnum::OPEN &&
-           privacy.company_mode() == WorkgroupEnum::EDIT));
+  return IsOpenToCompany(workgroup, user.company_id()) ||
+         (workgroup.company_id() == user.company_id() &&
+          workgroup.prohibits_wg_folder_membership());
 }
 
 void SetCompanyPermits(Folder* folder) {

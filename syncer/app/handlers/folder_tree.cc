@@ -7,6 +7,7 @@ namespace syncer {
 
 using proto::folders::FolderEnum;
 using proto::folders::FolderObjectEnum;
+using proto::teams::WorkgroupEnum;
 
 std::string ParentId(const Storage& storage, const Folder& folder) {
   return storage.PresentId(folder.parent_id());
@@ -50,6 +51,14 @@ bool ReadRootFolderWorkgroup(Edit* edit, const Folder& folder,
   if (root->workgroup_id().empty()) return true;
   *workgroup = edit->Read<Workgroup>(root->workgroup_id());
   return *workgroup != nullptr;
+}
+
+bool IsOpenToCompany(const Workgroup& workgroup,
+                     const std::string& company_id) {
+  const auto& privacy = workgroup.company_privacy_settings();
+  return workgroup.company_id() == company_id &&
+         privacy.privacy_type() == WorkgroupEnum::OPEN &&
+         privacy.company_mode() == WorkgroupEnum::EDIT;
 }
 
 bool Subtree::Contains(std::string folder_id) {

@@ -34,6 +34,9 @@ void CollectFolderMemberUserIds(Edit* edit, const std::string& folder_id,
 bool ReadRootFolderWorkgroup(Edit* edit, const Folder& folder,
                              const Workgroup** workgroup);
 
+// Whether everybody in the company may write in the workgroup's folders.
+bool IsOpenToCompany(const Workgroup& workgroup, const std::string& company_id);
+
 // A folder and all that lie below it, by their parents. However many folders it
 // is asked about, it reads none twice. For the time of one call.
 class Subtree {

@@ -155,11 +155,7 @@ bool FindSecondFolder(Edit* edit, const User& user, const Folder& folder,
   // The user may write there only because the whole company may.
   const Workgroup* workgroup;
   if (!ReadRootFolderWorkgroup(edit, folder, &workgroup)) return false;
-  if (workgroup && workgroup->company_id() == user.company_id() &&
-      workgroup->company_privacy_settings().privacy_type() ==
-          proto::teams::WorkgroupEnum::OPEN &&
-      workgroup->company_privacy_settings().company_mode() ==
-          proto::teams::WorkgroupEnum::EDIT) {
+  if (workgroup && IsOpenToCompany(*workgroup, user.company_id())) {
     *folder_id = user.archive_folder_id();
   }
   return true;

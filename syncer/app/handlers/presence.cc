@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "handlers.pb.h"
+#include "syncer/app/handlers/building_blocks.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/app/handlers/messages.h"
 #include "syncer/core/clock.h"
@@ -49,11 +50,11 @@ bool Handlers::GetMessagingPresence(const GetMessagingPresence_Request& request,
     presence_usec_ = request.focused() ? now : 0;
   }
 
-  std::string* text = response->mutable_presence();
+  std::vector<std::string> entries;
   for (const auto& [id, usec] : threads) {
-    if (!text->empty()) *text += ",";
-    *text += id + "-" + std::to_string(usec);
+    entries.push_back(id + "-" + std::to_string(usec));
   }
+  response->set_presence(JoinWithCommas(entries));
   return true;
 }
 

@@ -26,12 +26,6 @@ namespace {
 
 using Updates = google::protobuf::RepeatedPtrField<AccessUpdate>;
 
-std::string Join(const std::vector<std::string>& ids) {
-  std::string text;
-  for (const std::string& id : ids) text += (text.empty() ? "" : ",") + id;
-  return text;
-}
-
 // Whether the level is one that this engine knows. Any other would read as OWN.
 bool HasKnownLevel(const AccessUpdate& update) {
   return update.has_thread_access_level() ||
@@ -208,14 +202,14 @@ bool Handlers::UpdateThreadMembers(const UpdateThreadMembers_Request& request,
     }
   }
   if (!added_ids.empty()) {
-    metrics_->Record(
-        "add_thread_member_multi",
-        {{"thread_id", thread_id}, {"recipient_ids", Join(added_ids)}});
+    metrics_->Record("add_thread_member_multi",
+                     {{"thread_id", thread_id},
+                      {"recipient_ids", JoinWithCommas(added_ids)}});
   }
   if (!removed_ids.empty()) {
-    metrics_->Record(
-        "remove_thread_member_multi",
-        {{"thread_id", thread_id}, {"recipient_ids", Join(removed_ids)}});
+    metrics_->Record("remove_thread_member_multi",
+                     {{"thread_id", thread_id},
+                      {"recipient_ids", JoinWithCommas(removed_ids)}});
   }
   for (const AccessUpdate& update :
        LastUpdates(request.invited_member_updates())) {

@@ -177,32 +177,25 @@ void UpdateThreadUpdates(Edit* edit, const UpdateThread_Request& request,
 
 void UpdateTemplate(Edit* edit, const UpdateThread_Request& request,
                     const std::string& user_id, Thread* thread) {
-  if (request.has_template_mode() &&
-      request.template_mode() != thread->template_mode()) {
-    if (request.template_mode() == proto::threads::DRAFT) {
-      thread->set_draft_template_creator_id(user_id);
-      edit->Changed(thread, {Thread::kDraftTemplateCreatorIdFieldNumber});
-      if (!thread->has_template_marked_usec()) {
-        thread->set_template_marked_usec(timestamp());
-        edit->Changed(thread, {Thread::kTemplateMarkedUsecFieldNumber});
-      }
+  if (request.template_mode() == proto::threads::DRAFT &&
+      thread->template_mode() != proto::threads::DRAFT) {
+    thread->set_draft_template_creator_id(user_id);
+    edit->Changed(thread, {Thread::kDraftTemplateCreatorIdFieldNumber});
+    if (!thread->has_template_marked_usec()) {
+      thread->set_template_marked_usec(timestamp());
+      edit->Changed(thread, {Thread::kTemplateMarkedUsecFieldNumber});
     }
-    TAKE(edit, thread, request, template_mode, kTemplateModeFieldNumber);
   }
+  TAKE_NEW(edit, thread, request, template_mode, kTemplateModeFieldNumber);
   if (!request.record_layouts().empty()) {
     *thread->mutable_ormix_record_layouts() = request.record_layouts();
     edit->Changed(thread, {Thread::kOrmixRecordLayoutsFieldNumber});
   }
-  if (request.has_template_org_id() &&
-      request.template_org_id() != thread->template_tavrel_org_id()) {
-    thread->set_template_tavrel_org_id(request.template_org_id());
-    edit->Changed(thread, {Thread::kTemplateTavrelOrgIdFieldNumber});
-  }
-  if (request.has_template_object_type() &&
-      request.template_object_type() != thread->template_tavrel_object_type()) {
-    thread->set_template_tavrel_object_type(request.template_object_type());
-    edit->Changed(thread, {Thread::kTemplateTavrelObjectTypeFieldNumber});
-  }
+  TAKE_NEW_AS(edit, thread, request, template_org_id, template_tavrel_org_id,
+              kTemplateTavrelOrgIdFieldNumber);
+  TAKE_NEW_AS(edit, thread, request, template_object_type,
+              template_tavrel_object_type,
+              kTemplateTavrelObjectTypeFieldNumber);
 }
 
 }  // namespace

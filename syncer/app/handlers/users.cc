@@ -218,10 +218,7 @@ bool Handlers::UpdateUserLimited(const UpdateUserLimited_Request& request,
   ApplyUserProfileUpdate(&edit, request, user);
   TAKE(&edit, user, request, selected_slide_layout_picker_tab_id,
        kSelectedSlideLayoutPickerTabIdFieldNumber);
-  if (request.has_template_adoption()) {
-    user->mutable_template_adoption()->MergeFrom(request.template_adoption());
-    edit.Changed(user, {User::kTemplateAdoptionFieldNumber});
-  }
+  MERGE(&edit, user, request, template_adoption, kTemplateAdoptionFieldNumber);
   edit.Changed(user);
   return edit.Commit();
 }
