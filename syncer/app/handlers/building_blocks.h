@@ -12,6 +12,10 @@
 //
 // Read answers the record also for the temporary id that it had: from there on
 // use the record's own id, never the request's.
+//
+// The answer to an earlier save replaces every field that has no mark. Where
+// the server must get a field that goes under the mark of another, list the
+// two in kUnmarked (storage/answers.cc), and try them in in_flight_test.cc.
 
 #ifndef SYNCER_APP_HANDLERS_BUILDING_BLOCKS_H_
 #define SYNCER_APP_HANDLERS_BUILDING_BLOCKS_H_

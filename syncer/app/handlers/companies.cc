@@ -105,6 +105,7 @@ bool Handlers::UpdateCompany(const UpdateCompany_Request& request,
     MergeElementPreferences(request.element_preferences(),
                             company->mutable_element_preferences(),
                             company->mutable_dirty_element_preferences());
+    // Both lists go under this mark: see kUnmarked (answers.cc).
     edit.Changed(company, {Company::kElementPreferencesFieldNumber});
   }
   edit.Changed(company);

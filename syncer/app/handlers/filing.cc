@@ -77,6 +77,7 @@ bool Handlers::FolderDeleteAndArchive(
   if (!IsListedIn(entries, archive_id)) {
     FileObject(&edit, archive_id, folder->id(), /*first=*/false);
   }
+  // Goes under the mark of `parent_id`: see kUnmarked (answers.cc).
   folder->set_delete_and_archive(true);
   edit.Changed(folder);
   if (ParentId(*edit.storage(), *folder) != archive_id) {

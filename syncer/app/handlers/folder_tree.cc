@@ -129,6 +129,7 @@ bool RemoveFolderObjectsOfObject(Edit* edit, const std::string& object_id,
                                  const std::string& deletion_id) {
   for (FolderObject* entry : EntriesOf(edit, object_id)) {
     RemoveFolderObject(edit, entry);
+    // Goes under the mark of `deleted`: see kUnmarked (answers.cc).
     if (!deletion_id.empty()) entry->set_deletion_id(deletion_id);
   }
   return edit->Commit();

@@ -250,6 +250,7 @@ bool Handlers::UpdateMessage(const UpdateMessage_Request& request,
   if (!message) return false;
   message->set_text(request.message().text());
   *message->mutable_mentions() = request.message().mentions();
+  // Both go under this mark: see kUnmarked (answers.cc).
   edit.Changed(message, {Message::kEditMessageBundleFieldNumber});
   return edit.Commit() &&
          UpdateAnnotationAfterMessageChange(&edit, *message, false);

@@ -66,6 +66,8 @@ bool ReadRecentMessages(Edit* edit, const std::string& thread_id, size_t limit,
 }
 
 // The fields by which the server learns how far a thread was read.
+// `from_mark_as_unread`, which callers set or clear, goes under the mark of the
+// sequence: see kUnmarked (answers.cc).
 void ReadUpTo(Edit* edit, Thread* thread, int64_t sequence, int mark) {
   thread->mutable_inbox_record()->clear_deprecated_read_state();
   thread->set_seen_message_sequence(sequence);

@@ -133,6 +133,7 @@ bool UpdateFolders(Edit* edit, const std::string& thread_id,
       if (entry->folder_id() != update.id()) continue;
       is_filed = true;
       if (RemovesAccess(update)) {
+        // Goes under the mark of `deleted`: see kUnmarked (answers.cc).
         entry->set_move_context(is_move);
         entry->set_deleted(true);
         edit->Changed(entry, {FolderObject::kDeletedFieldNumber});

@@ -61,6 +61,7 @@ bool Handlers::DeleteThread(const DeleteThread_Request& request,
   const std::string deletion_id =
       thread->has_document_id() ? ID::RandomHexId().substr(0, 12) : "";
   thread->set_deleted(true);
+  // Goes under the mark of `deleted`: see kUnmarked (answers.cc).
   thread->set_deletion_id(deletion_id);
   edit.Changed(thread, {Thread::kDeletedFieldNumber});
   metrics_->Record("delete_thread", {{"thread_id", thread->id()}});

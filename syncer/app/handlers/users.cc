@@ -60,6 +60,7 @@ void ApplyUserProfileUpdate(Edit* edit, const Request& request, User* user) {
     MergeElementPreferences(request.element_preferences(),
                             user->mutable_element_preferences(),
                             user->mutable_dirty_element_preferences());
+    // Both lists go under this mark: see kUnmarked (answers.cc).
     edit->Changed(user, {User::kElementPreferencesFieldNumber});
   }
   if (!request.scoped_search_nux_seen_locations().empty()) {
