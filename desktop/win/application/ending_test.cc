@@ -7,7 +7,6 @@
 #include <atomic>
 #include <functional>
 #include <latch>
-#include <mutex>
 #include <stdexcept>
 
 #include "handlers.pb.h"
@@ -126,10 +125,9 @@ TEST(Ending, AWindowMadeDuringDestroyRefusesItsCalls) {
 
 TEST(Ending, UpdatingThatADelegateStartsDuringDestroyIsStoppedInTime) {
   DesktopHost host;
-  std::latch told(1);
-  std::once_flag once;
+  std::atomic<bool> saved = false;
   host.bridge.ToJsMessageDelegate = [&](const auto&, const auto&) {
-    std::call_once(once, [&] { told.count_down(); });
+    saved = true;
     // Long enough for a Destroy that does not wait to have gone on.
     for (int i = 0; i < 10000; ++i) host.bridge.GetCompanyId();
   };
@@ -137,9 +135,13 @@ TEST(Ending, UpdatingThatADelegateStartsDuringDestroyIsStoppedInTime) {
   host.Type(1);  // something to save
   host.WaitForAnswer();
   host.server.Answer("load-object", {.delay_msec = -1});
+  host.window = host.CreateWindow(2);
   host.window->ToJsMessageDelegate = [&](const auto&, bool) {
-    host.bridge.StartBackgroundUpdating();  // when Destroy has stopped it
-    told.wait();
+    // Destroy cuts the load short before it stops the loops, so it may undo the
+    // first of these.
+    for (; !saved; std::this_thread::yield()) {
+      host.bridge.StartBackgroundUpdating();
+    }
   };
   host.SendLoadObject("tttAA000001");
   ASSERT_TRUE(host.server.WaitForRequests("load-object", 1));
