@@ -22,9 +22,8 @@ bool Handlers::UpdateFromEditor(const UpdateFromEditor_Request& request,
   const auto section_ids = [&] {
     const Storage& storage = *database_->storage();
     // The editor may know the document by its temporary id yet.
-    const auto document = storage.Read<Document>(request.document_id());
-    return IndexIds(storage, "Section/" + (document ? document->id()
-                                                    : request.document_id()));
+    return IndexIds(storage,
+                    "Section/" + storage.PresentId(request.document_id()));
   };
   return database_->storage()->UpdateFromEditor(
       request.thread_id(), request.document_id(), request.document_data(),

@@ -5,6 +5,7 @@
 #include "syncer.pb.h"
 #include "syncer/app/loader/js_syncer_loader.h"
 #include "syncer/app/metrics.h"
+#include "syncer/core/database/database.h"
 #include "syncer/core/id.h"
 
 namespace syncer {
@@ -92,13 +93,15 @@ void JsSyncerLoader::LoadSidebar(const std::string& user_id) {
 }
 
 void JsSyncerLoader::LoadFolder(const std::string& folder_id) {
-  const Folder* folder = Load<Folder>(folder_id);
-  LoadIndex("FolderObject/folder/" + CurrentId(folder, folder_id));
+  LoadObject(folder_id);
+  LoadIndex("FolderObject/folder/" +
+            database_->storage()->PresentId(folder_id));
 }
 
 void JsSyncerLoader::LoadWorkgroup(const std::string& workgroup_id) {
   const Workgroup* workgroup = Load<Workgroup>(workgroup_id);
-  LoadIndex("Thread/workgroup/" + CurrentId(workgroup, workgroup_id));
+  LoadIndex("Thread/workgroup/" +
+            database_->storage()->PresentId(workgroup_id));
   if (workgroup && workgroup->has_folder_id()) {
     LoadFolder(workgroup->folder_id());
   }

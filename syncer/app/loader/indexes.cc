@@ -25,12 +25,8 @@ const ResponseIndex* JsSyncerLoader::LoadIndex(const std::string& name,
   AddEntries(name, index);
   if (index->entries().empty()) {
     // The server may have named the object meanwhile, and moved the list.
-    const size_t id_begin = name.rfind('/') + 1;
-    const std::string id = name.substr(id_begin);
-    const std::string present_id = database_->storage()->PresentId(id);
-    if (present_id != id) {
-      AddEntries(name.substr(0, id_begin) + present_id, index);
-    }
+    const auto new_name = database_->storage()->ReplacementOfIndex(name);
+    if (new_name) AddEntries(*new_name, index);
   }
   LoadShownFirst(*index, full);
   indexes_[name] = index;

@@ -80,14 +80,6 @@ class JsSyncerLoader {
   void LoadFragmentCollection(const std::string& id);
 
  private:
-  // The lists of an object that the server has named since it was asked for
-  // stand under its new id.
-  template <typename T>
-  static const std::string& CurrentId(const T* record,
-                                      const std::string& asked) {
-    return record && record->has_id() ? record->id() : asked;
-  }
-
   // In objects.cc.
   void LoadFolderObject(const std::string& id);
   void LoadThreadWithThumbnail(const std::string& id);

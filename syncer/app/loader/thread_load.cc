@@ -28,7 +28,7 @@ double MillisecondsSince(int64_t start_usec) {
 void JsSyncerLoader::LoadThread(const LoadData_Request_BulkLoad& load) {
   const int64_t start_usec = timestamp();
   const Thread* thread = Load<Thread>(load.arg0());
-  const std::string& id = CurrentId(thread, load.arg0());
+  const std::string id = database_->storage()->PresentId(load.arg0());
   if (id != load.arg0()) {
     // The server has just named it. Its answer names the thread first, then the
     // document, and cells last: wait until all of it is stored.
@@ -205,20 +205,23 @@ void JsSyncerLoader::LoadCellSections(const std::string& document_id,
   group->set_document_id(document_id);
   group->set_thread_id(thread_id);
   group->set_spreadsheet_id(spreadsheet_id);
+  const Storage& storage = *database_->storage();
   for (const std::string& row_id : row_ids) {
     CellChunk chunk;
-    if (!database_->storage()->ReadCellChunk(thread_id, row_id, &chunk, true)) {
-      continue;
+    if (!storage.ReadCellChunk(thread_id, row_id, &chunk, true)) continue;
+    // After a save the row and its columns may be asked for by their old ids.
+    std::set<std::string> new_col_ids;
+    for (const std::string& id : col_ids) {
+      if (auto new_id = storage.ReplacementOf(id)) new_col_ids.insert(*new_id);
     }
     for (const auto& row : chunk.rows()) {
-      // After a save the row may be asked for by its old id, or still have it.
-      if (row.row_id() != row_id &&
-          ID::IsTempId(row.row_id()) == ID::IsTempId(row_id)) {
+      if (row.row_id() != row_id && row.row_id() != storage.PresentId(row_id)) {
         continue;
       }
       for (const auto& cell : row.cells()) {
         if (!cell.cell_section().deleted() &&
-            (col_ids.empty() || col_ids.contains(cell.col_id()))) {
+            (col_ids.empty() || col_ids.contains(cell.col_id()) ||
+             new_col_ids.contains(cell.col_id()))) {
           *group->add_cell_sections() = cell.cell_section();
         }
       }

@@ -306,11 +306,10 @@ TEST_F(ThreadLoadTest, CellsComeByRowAndColumn) {
           "cell_sections { id: 's:rowAC000002;colAC000001' sequence: 1 }"
           "cell_sections { id: 's:rowAC000002;colAC000002' sequence: 1 "
           "                deleted: true } }");
-  // The editor may still ask by the id that a row had before it was saved.
-  EXPECT_TRUE(engine_.database->storage()
-                  ->db()
-                  ->Put(TempIdKey("temp:C1"), "rowAC000001")
-                  .ok());
+  // The editor may still ask by the ids that they had before they were saved.
+  db::DB* db = engine_.database->storage()->db();
+  EXPECT_TRUE(db->Put(TempIdKey("temp:C1"), "rowAC000001").ok());
+  EXPECT_TRUE(db->Put(TempIdKey("temp:C2"), "colAC000002").ok());
   const struct {
     const char* wanted;
     Texts cells;
@@ -324,6 +323,7 @@ TEST_F(ThreadLoadTest, CellsComeByRowAndColumn) {
        {" s:rowAC000001;colAC000002 s:rowAC000001;colAC000002"}},
       {"row_ids: 'temp:C1' col_ids: 'colAC000001'",
        {" s:rowAC000001;colAC000001"}},
+      {"row_ids: 'temp:C1' col_ids: 'temp:C2'", {" s:rowAC000001;colAC000002"}},
   };
   for (const auto& test : cases) {
     Load("cell_section_loads { thread_id: 'tttAA000001' " +

@@ -67,7 +67,7 @@ bool Database::LoadCellSection(const std::string& id, Section* section) {
     return false;
   }
   const std::string row_id = ID::GetRowId(id);
-  const std::string col_id = ID::GetColId(id);
+  const std::string col_id = storage_->PresentId(ID::GetColId(id));
   const auto row = LoadObject<Section>(row_id);
   CellChunk chunk;
   if (!row || !storage_->ReadCellChunk(row->thread_id(), row_id, &chunk,

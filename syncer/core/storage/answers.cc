@@ -9,7 +9,11 @@
 //
 // Each is written by itself, so that a failure leaves the others as they are.
 
+#include <map>
 #include <set>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
 
 #include "syncer.pb.h"
 #include "syncer/core/changes.h"
@@ -90,7 +94,17 @@ void KeepEdits(AnyRecord* local, AnyRecord* merged) {
     }
   }
   reflection->MutableUnknownFields(local)->Clear();
+  const std::set<int> marked = DirtyFields(*merged);  // by another local copy
+  ClearDirty(merged);
   merged->MergeFrom(*local);
+  for (const int number : marked) MarkDirty(merged, number);
+}
+
+// Whether a section was not edited itself, but moved along with its container.
+bool OnlyMovedAlong(const AnyRecord& record) {
+  return record.GetDescriptor() == Section::descriptor() &&
+         DirtyFields(record) ==
+             std::set<int>{Section::kPositionPathFieldNumber};
 }
 
 // The server's copy with what was edited here since it was sent. `local` is
@@ -130,6 +144,39 @@ void Revert(const std::string& id, AnyRecord* record) {
   if (is_temp) SetDeleted(record);
 }
 
+// The answer's sections, each behind those of its parents that get their ids
+// here. Else a failure could leave one naming a parent that is not to be found.
+std::vector<const Section*> NewParentsFirst(const Payload& answer) {
+  std::unordered_map<std::string_view, const Section*> named;  // by id
+  for (const Section& section : answer.sections()) {
+    if (section.has_temp_id()) named.emplace(section.id(), &section);
+  }
+  std::set<const Section*> taken;
+  const auto take_parent = [&](const Section& section) -> const Section* {
+    for (const std::string& id : section.parents().ids()) {
+      const auto parent = named.find(id);
+      if (parent != named.end() && taken.insert(parent->second).second) {
+        return parent->second;
+      }
+    }
+    return nullptr;
+  };
+  std::vector<const Section*> ordered;
+  std::vector<const Section*> chain;  // each is a parent of the one before
+  for (const Section& section : answer.sections()) {
+    if (taken.insert(&section).second) chain.push_back(&section);
+    while (!chain.empty()) {
+      if (const Section* parent = take_parent(*chain.back())) {
+        chain.push_back(parent);
+      } else {
+        ordered.push_back(chain.back());
+        chain.pop_back();
+      }
+    }
+  }
+  return ordered;
+}
+
 }  // namespace
 
 class Storage::AnswerMerge {
@@ -146,17 +193,19 @@ class Storage::AnswerMerge {
   bool Run();
 
  private:
+  bool MergeRecords();
   bool MergeRecord(const std::string& id, const Type& type,
                    const Message& answer);
   bool TellsMore(const Type& type, const Message& answer,
                  const Message& local) const;
   void ReplaceTempId(const Type& type, const Message& answer,
                      const Message& local);
-  void MergeCells(const Payload::DocumentCellSections& entry);
-  void MoveChunks(const std::string& temp_thread_id, const Thread& thread);
-  void MoveChunk(const std::string& old_key, const leveldb::Slice& value,
-                 const std::string& thread_id, const std::string& document_id,
-                 const std::string& row_id);
+  void MoveChunk(const std::string& old_thread_id,
+                 const std::string& old_row_id, const std::string& thread_id,
+                 const std::string& row_id, const std::string& document_id);
+  bool MoveChunksLeftBehind();
+  bool MergeCells(const Payload::DocumentCellSections& entry);
+  bool MergeRow(const CellRow& row);
   bool RevertRecord(const std::string& id, const Type& type);
   bool RevertCells(const Payload::DocumentCellSections& entry);
 
@@ -166,7 +215,10 @@ class Storage::AnswerMerge {
   Changes* const changes_;
   WriteState write_;
   std::set<std::string> sent_ids_;
-  std::set<std::string> answered_ids_;  // of records and cells, temporary too
+  std::set<std::string> answered_ids_;  // of records, temporary too
+  // The columns whose cells were merged, by thread and row.
+  std::map<std::pair<std::string, std::string>, std::set<std::string>>
+      merged_cells_;
   // Whether all that was answered could be merged.
   bool complete_ = true;
 };
@@ -183,23 +235,36 @@ bool Storage::AnswerMerge::Run() {
         sent_ids_.insert(id);
         return true;
       });
-  if (!ForEachPayloadObject(answer_,
-                            [this](const std::string& id, const Type& type,
-                                   const Message& answer) {
-                              return MergeRecord(id, type, answer);
-                            })) {
+  if (!MergeRecords()) return false;
+  if (!sent_.document_cell_sections().empty() && !MoveChunksLeftBehind()) {
     return false;
   }
-  for (const auto& entry : answer_.document_cell_sections()) MergeCells(entry);
+  bool merged_cells = true;
+  for (const auto& entry : answer_.document_cell_sections()) {
+    merged_cells &= MergeCells(entry);
+  }
   if (!ForEachPayloadObject(
           sent_, [this](const std::string& id, const Type& type,
                         const Message&) { return RevertRecord(id, type); })) {
     return false;
   }
+  // A cell that could not be stored must not be taken for one left out.
+  if (!merged_cells) return false;
   for (const auto& entry : sent_.document_cell_sections()) {
     if (!RevertCells(entry)) return false;
   }
   return write_.Commit() && complete_;
+}
+
+bool Storage::AnswerMerge::MergeRecords() {
+  const std::vector<const Section*> sections = NewParentsFirst(answer_);
+  auto next_section = sections.begin();
+  return ForEachPayloadObject(
+      answer_, [&](const std::string&, const Type& type, const Message& next) {
+        const Message& answer =
+            type.type() == proto::id::SECTION ? **next_section++ : next;
+        return MergeRecord(type.id(answer), type, answer);
+      });
 }
 
 bool Storage::AnswerMerge::MergeRecord(const std::string& id, const Type& type,
@@ -237,12 +302,16 @@ bool Storage::AnswerMerge::MergeRecord(const std::string& id, const Type& type,
     if (!tells_more) return true;
   }
 
+  const bool is_in_use = made_here && HasEdits(type, *made_here);
   if (local) write_.OverwriteExisting(type, answer, *local);
   if (made_here) ReplaceTempId(type, answer, *made_here);
   const auto merged =
       Merge(type, answer, (made_here ? made_here : local).get());
-  // The server may have sent a record that it had refused before.
-  if (made_here && local && type.dirty(*local)) {
+  // An update may have brought the record before this answer, or after one that
+  // left it out. That copy's edits stay too, but it does not know where the one
+  // made here has gone meanwhile.
+  if (made_here && local && type.dirty(*local) &&
+      !(is_in_use && OnlyMovedAlong(*local))) {
     KeepEdits(local.get(), merged.get());
   }
   write_.WriteObject(type, *merged, Source::SAVE_PAYLOADS);
@@ -294,100 +363,129 @@ void Storage::AnswerMerge::ReplaceTempId(const Type& type,
     storage_->checksum_->MarkRootIdSafeToOpen(id, write_.batch());
   }
   if (type.type() == proto::id::THREAD) {
-    MoveChunks(temp_id, static_cast<const Thread&>(answer));
+    for (db::Scan scan(storage_->db_, ChunkPrefix(temp_id)); scan.Valid();
+         scan.Next()) {
+      const std::string row_id = scan.rest().ToString();
+      MoveChunk(temp_id, row_id, id, row_id,
+                static_cast<const Thread&>(answer).document_id());
+    }
   } else if (type.type() == proto::id::SECTION) {
-    const auto& row = static_cast<const Section&>(answer);
-    const std::string key = ChunkKey(row.thread_id(), temp_id);
-    std::string value;
-    if (storage_->db_->Get(key, &value).ok()) {
-      MoveChunk(key, value, row.thread_id(), row.document_id(), id);
+    // These differ only while the thread was left out of an answer.
+    for (const std::string& thread_id : std::set{
+             storage_->PresentId(type.root_id(local)), type.root_id(answer)}) {
+      MoveChunk(thread_id, temp_id, thread_id, id,
+                static_cast<const Section&>(answer).document_id());
     }
-  }
-}
-
-void Storage::AnswerMerge::MergeCells(
-    const Payload::DocumentCellSections& entry) {
-  const Type& cell_type = Type::Get(proto::id::CELL_SECTION);
-  std::map<std::string, CellRow> rows;
-  CellParents parents(storage_);
-  parents.Find(entry.thread_id());
-  for (const Section& cell : entry.cell_sections()) {
-    const std::string row_id = RowIdOf(cell);
-    const std::string col_id = ColIdOf(cell);
-    if (row_id.empty()) {
-      LOG(ERROR) << "No row_id for " << cell.id();
-      continue;
-    }
-    answered_ids_.insert(cell.id());
-    if (!cell.temp_id().empty()) {
-      changes_->AddTempId(cell.temp_id(), cell.id());
-      answered_ids_.insert(cell.temp_id());
-    }
-    if (col_id.empty()) {
-      LOG(ERROR) << "Not enough parents for " << cell.id();
-      continue;
-    }
-    parents.Find(row_id);
-    parents.Find(col_id);
-    rows[row_id].cells[col_id].push_back(&cell);
-  }
-  if (!rows.empty() && ID::Type(entry.thread_id()) != proto::id::THREAD) {
-    LOG(ERROR) << "The server answered with cells of '" << entry.thread_id()
-               << "'";
-    complete_ = false;
-    return;
-  }
-  for (auto& [row_id, row] : rows) {
-    row.thread_id = entry.thread_id();
-    row.document_id = entry.document_id();
-    row.container_id = entry.spreadsheet_id();
-    row.row_id = row_id;
-    const auto chunk = UpdateCellChunk(
-        *storage_, row, parents.former_ids(),
-        [&](const Section& answer, Section* stored) {
-          const bool found = stored->has_id();
-          if (found && !TellsMore(cell_type, answer, *stored)) return false;
-          const auto merged =
-              Merge(cell_type, answer, found ? stored : nullptr);
-          *stored = static_cast<const Section&>(*merged);
-          return true;
-        },
-        write_.batch());
-    if (!chunk) continue;
-    write_.WriteCellChunk(*chunk);
-    complete_ &= write_.Commit();
-  }
-}
-
-void Storage::AnswerMerge::MoveChunks(const std::string& temp_thread_id,
-                                      const Thread& thread) {
-  for (db::Scan scan(storage_->db_, ChunkPrefix(temp_thread_id)); scan.Valid();
-       scan.Next()) {
-    MoveChunk(scan.key().ToString(), scan.value(), thread.id(),
-              thread.document_id(), scan.rest().ToString());
   }
 }
 
 // Moves the cells of a row when its thread or the row itself gets its id, in
-// one batch with that: nobody would find what is left behind. They did not
-// change for the editor.
-void Storage::AnswerMerge::MoveChunk(const std::string& old_key,
-                                     const leveldb::Slice& value,
+// one batch with that: nobody would find what is left behind. An update of the
+// server may have come first, so that the row has cells under the new ids too.
+// `document_id` may be empty.
+void Storage::AnswerMerge::MoveChunk(const std::string& old_thread_id,
+                                     const std::string& old_row_id,
                                      const std::string& thread_id,
-                                     const std::string& document_id,
-                                     const std::string& row_id) {
+                                     const std::string& row_id,
+                                     const std::string& document_id) {
+  const std::string old_key = ChunkKey(old_thread_id, old_row_id);
+  std::string value;
+  if (!storage_->db_->Get(old_key, &value).ok()) return;
   write_.batch()->Delete(old_key);
-  write_.batch()->Delete("d" + old_key);  // its mark, if it has one
+  write_.batch()->Delete(DirtyChunkKey(old_thread_id, old_row_id));
+  CellChunk former;
   CellChunk chunk;
-  if (!ParseValue(value, &chunk) || chunk.rows().empty()) {
-    LOG(ERROR) << "Moved a damaged row of " << thread_id << " as it is";
-    write_.batch()->Put(ChunkKey(thread_id, row_id), value);
+  const bool is_taken =
+      storage_->ReadCellChunk(thread_id, row_id, &chunk, /*follow=*/false);
+  if (!storage_->ReadCellChunk(old_thread_id, old_row_id, &former,
+                               /*follow=*/false)) {
+    if (is_taken) {
+      LOG(ERROR) << "Dropped a damaged copy of a row of " << thread_id;
+    } else {
+      LOG(ERROR) << "Moved a damaged row of " << thread_id << " as it is";
+      write_.batch()->Put(ChunkKey(thread_id, row_id), value);
+    }
     return;
+  }
+  if (is_taken) {
+    MergeFormerCells(former, &chunk);
+  } else {
+    chunk = std::move(former);
   }
   chunk.set_thread_id(thread_id);
   if (!document_id.empty()) chunk.set_document_id(document_id);
   chunk.mutable_rows(0)->set_row_id(row_id);
-  PutCellChunk(chunk, write_.batch());
+  // A row that only moves does not change for the editor.
+  if (is_taken) {
+    write_.WriteCellChunk(chunk);
+  } else {
+    PutCellChunk(chunk, write_.batch());
+  }
+}
+
+// A store may hold rows with edits whose ids were replaced without them.
+bool Storage::AnswerMerge::MoveChunksLeftBehind() {
+  bool moved = true;
+  storage_->ForEachDirtyChunkKey([&](const leveldb::Slice& old_thread_id,
+                                     const leveldb::Slice& old_row_id) {
+    const std::string thread_id = storage_->PresentId(old_thread_id.ToString());
+    const std::string row_id = storage_->PresentId(old_row_id.ToString());
+    if (thread_id == old_thread_id && row_id == old_row_id) return true;
+    MoveChunk(old_thread_id.ToString(), old_row_id.ToString(), thread_id,
+              row_id, /*document_id=*/"");
+    return moved = write_.Commit();
+  });
+  return moved;
+}
+
+bool Storage::AnswerMerge::MergeCells(
+    const Payload::DocumentCellSections& entry) {
+  CellRows rows(storage_, entry.thread_id(), entry.document_id(),
+                entry.spreadsheet_id());
+  for (const Section& cell : entry.cell_sections()) {
+    if (rows.Add(&cell)) continue;
+    LOG(ERROR) << (RowIdOf(cell).empty() ? "No row_id for "
+                                         : "Not enough parents for ")
+               << cell.id();
+  }
+  bool merged = true;
+  for (const auto& [row_id, row] : rows) {
+    if (ID::Type(row.thread_id) != proto::id::THREAD) {
+      LOG(ERROR) << "The server answered with cells of '" << row.thread_id
+                 << "'";
+      return false;
+    }
+    merged &= MergeRow(row);
+  }
+  return merged;
+}
+
+// Its cells count as answered, and the editor learns their ids, once they are
+// stored.
+bool Storage::AnswerMerge::MergeRow(const CellRow& row) {
+  const Type& cell_type = Type::Get(proto::id::CELL_SECTION);
+  bool is_right_row = false;
+  const auto chunk = UpdateCellChunk(
+      *storage_, row, [&](const Section& answer, Section* stored) {
+        is_right_row = true;
+        const bool found = stored->has_id();
+        if (found && !TellsMore(cell_type, answer, *stored)) return false;
+        const auto merged = Merge(cell_type, answer, found ? stored : nullptr);
+        *stored = static_cast<const Section&>(*merged);
+        return true;
+      });
+  if (chunk) write_.WriteCellChunk(*chunk);
+  if (!write_.Commit() || !is_right_row) return false;
+  auto& columns = merged_cells_[{row.thread_id, row.row_id}];
+  for (const auto& [col_id, cells] : row.cells) {
+    columns.insert(col_id);
+    for (const Section* cell : cells) {
+      if (!cell->temp_id().empty()) {
+        changes_->AddTempId(cell->temp_id(), cell->id());
+      }
+    }
+  }
+  return true;
 }
 
 bool Storage::AnswerMerge::RevertRecord(const std::string& id,
@@ -402,37 +500,23 @@ bool Storage::AnswerMerge::RevertRecord(const std::string& id,
 
 bool Storage::AnswerMerge::RevertCells(
     const Payload::DocumentCellSections& entry) {
-  std::map<std::string, CellRow> rows;
-  FormerIds former_ids;  // of the columns
+  CellRows rows(storage_, entry.thread_id(), entry.document_id(),
+                /*container_id=*/"");
   for (const Section& cell : entry.cell_sections()) {
-    if (answered_ids_.contains(cell.id())) continue;
-    const std::string row_id = RowIdOf(cell);
-    const std::string col_id = ColIdOf(cell);
-    if (row_id.empty() || col_id.empty()) {
-      LOG(ERROR) << "No parent ids for " << cell.id();
-      continue;
-    }
-    std::string new_col_id;
-    if (ID::IsTempId(col_id) &&
-        storage_->db_->Get(TempIdKey(col_id), &new_col_id).ok()) {
-      former_ids[new_col_id] = col_id;
-    }
-    rows[row_id].cells[col_id].push_back(&cell);
+    if (!rows.Add(&cell)) LOG(ERROR) << "No parent ids for " << cell.id();
   }
-  for (auto& [row_id, row] : rows) {
-    row.thread_id = entry.thread_id();
-    row.document_id = entry.document_id();
-    row.row_id = row_id;
+  for (auto [row_id, row] : rows) {
+    for (const std::string& col_id : merged_cells_[{row.thread_id, row_id}]) {
+      row.cells.erase(col_id);
+    }
+    if (row.cells.empty()) continue;
     const auto chunk = UpdateCellChunk(
-        *storage_, row, former_ids,
-        [](const Section& /*sent*/, Section* stored) {
+        *storage_, row, [](const Section& /*sent*/, Section* stored) {
           if (!stored->has_id()) return false;
           Revert(stored->id(), stored);
           return true;
-        },
-        write_.batch());
-    if (!chunk) continue;
-    write_.WriteCellChunk(*chunk);
+        });
+    if (chunk) write_.WriteCellChunk(*chunk);
     if (!write_.Commit()) return false;
   }
   return true;

@@ -3,6 +3,7 @@
 #include <leveldb/write_batch.h>
 
 #include <set>
+#include <tuple>
 
 #include "syncer.pb.h"
 #include "syncer/core/bytes.h"
@@ -10,7 +11,6 @@
 #include "syncer/core/log.h"
 #include "syncer/core/storage/keys.h"
 #include "syncer/core/storage/storage.h"
-#include "syncer/core/types/type.h"
 
 namespace syncer {
 namespace {
@@ -19,28 +19,29 @@ bool NamesRowAndCol(const std::string& cell_id) {
   return ID::IsCellSectionId(cell_id) && cell_id.find(';') != std::string::npos;
 }
 
-// The id that is known for another one, else an empty text.
-std::string Find(const std::map<std::string, std::string>& ids,
-                 const std::string& id) {
-  const auto found = ids.find(id);
-  return found == ids.end() ? "" : found->second;
+// Whether a cell has unsaved edits, and the other one has none or earlier ones.
+// What was not sent yet is later than what was.
+bool HasLaterEdits(const Section& cell, const Section& other) {
+  const auto lateness = [](const Section& section) {
+    const bool dirty = !section.dirty().empty();
+    const bool edited = dirty || !section.pending().empty();
+    return std::tuple(edited, dirty, edited ? section.updated_usec() : 0);
+  };
+  return lateness(cell) > lateness(other);
 }
 
-// Reads the row, or else the row as it was stored before its thread or itself
-// got their ids.
-void ReadRow(const Storage& storage, const CellRow& row,
-             const FormerIds& former_ids, CellChunk* chunk) {
-  if (storage.ReadCellChunk(row.thread_id, row.row_id, chunk, true)) return;
-  const std::string thread_id = Find(former_ids, row.thread_id);
-  const std::string row_id = Find(former_ids, row.row_id);
-  if (!row_id.empty() &&
-      storage.ReadCellChunk(row.thread_id, row_id, chunk, false)) {
-    return;
+// Whether the column has a cell already. If so, the one that stood under a
+// temporary id takes its place when it has the later edits.
+bool MergeFormerCell(const Section& former, const std::string& col_id,
+                     CellChunk::Row* row) {
+  for (CellChunk::Cell& cell : *row->mutable_cells()) {
+    if (cell.col_id() != col_id) continue;
+    if (HasLaterEdits(former, cell.cell_section())) {
+      *cell.mutable_cell_section() = former;
+    }
+    return true;
   }
-  if (!thread_id.empty()) {
-    storage.ReadCellChunk(thread_id, row_id.empty() ? row.row_id : row_id,
-                          chunk, false);
-  }
+  return false;
 }
 
 // Fills in what a new row lacks. False when the stored row is another one.
@@ -64,10 +65,7 @@ bool InitializeChunk(const CellRow& row, CellChunk* chunk) {
 }
 
 // Puts the row's ids in place of temporary ones. Answers whether it changed.
-bool ReplaceChunkTempIds(const CellRow& row, CellChunk* chunk,
-                         leveldb::WriteBatch* batch) {
-  const std::string old_thread_id = chunk->thread_id();
-  const std::string old_row_id = chunk->rows(0).row_id();
+bool ReplaceChunkTempIds(const CellRow& row, CellChunk* chunk) {
   const auto replace = [](const std::string& id, std::string* stored_id) {
     if (id.empty() || id == *stored_id || !ID::IsTempId(*stored_id)) {
       return false;
@@ -75,17 +73,10 @@ bool ReplaceChunkTempIds(const CellRow& row, CellChunk* chunk,
     *stored_id = id;
     return true;
   };
-  const bool document_changed =
-      replace(row.document_id, chunk->mutable_document_id());
-  const bool thread_changed =
-      replace(row.thread_id, chunk->mutable_thread_id());
-  const bool row_changed =
-      replace(row.row_id, chunk->mutable_rows(0)->mutable_row_id());
-  if (thread_changed || row_changed) {
-    batch->Delete(ChunkKey(old_thread_id, old_row_id));
-    batch->Delete(DirtyChunkKey(old_thread_id, old_row_id));
-  }
-  return document_changed || thread_changed || row_changed;
+  bool changed = replace(row.document_id, chunk->mutable_document_id());
+  changed |= replace(row.thread_id, chunk->mutable_thread_id());
+  changed |= replace(row.row_id, chunk->mutable_rows(0)->mutable_row_id());
+  return changed;
 }
 
 }  // namespace
@@ -136,31 +127,56 @@ void PutCellChunk(const CellChunk& chunk, leveldb::WriteBatch* batch) {
   }
 }
 
-bool CellParents::Find(const std::string& id) {
-  const auto [entry, is_new] = found_.try_emplace(id, false);
-  if (!is_new) return entry->second;
-  const Type& type = Type::Get(id);
-  const auto record = type.New();
-  entry->second = record && storage_->Read(id, record.get(), false);
-  if (entry->second && !type.temp_id(*record).empty()) {
-    former_ids_[id] = type.temp_id(*record);
+void ReplaceColumnIds(const Storage& storage, CellChunk* chunk) {
+  CellChunk::Row* const row = chunk->mutable_rows(0);
+  auto* const cells = row->mutable_cells();
+  for (auto cell = cells->begin(); cell != cells->end();) {
+    const auto col_id = storage.ReplacementOf(cell->col_id());
+    if (col_id && MergeFormerCell(cell->cell_section(), *col_id, row)) {
+      cell = cells->erase(cell);
+    } else {
+      if (col_id) cell->set_col_id(*col_id);
+      ++cell;
+    }
   }
-  return entry->second;
+}
+
+void MergeFormerCells(const CellChunk& former, CellChunk* chunk) {
+  CellChunk::Row* const row = chunk->mutable_rows(0);
+  for (const CellChunk::Cell& cell : former.rows(0).cells()) {
+    if (!MergeFormerCell(cell.cell_section(), cell.col_id(), row)) {
+      *row->add_cells() = cell;
+    }
+  }
+}
+
+CellRows::CellRows(const Storage* storage, const std::string& thread_id,
+                   const std::string& document_id,
+                   const std::string& container_id)
+    : storage_(storage),
+      thread_id_(storage->PresentId(thread_id)),
+      document_id_(storage->PresentId(document_id)),
+      container_id_(storage->PresentId(container_id)) {}
+
+bool CellRows::Add(const Section* cell) {
+  const std::string row_id = storage_->PresentId(RowIdOf(*cell));
+  const std::string col_id = storage_->PresentId(ColIdOf(*cell));
+  if (row_id.empty() || col_id.empty()) return false;
+  const auto [row, is_new] = rows_.try_emplace(row_id);
+  if (is_new)
+    row->second = {thread_id_, document_id_, container_id_, row_id, {}};
+  row->second.cells[col_id].push_back(cell);
+  return true;
 }
 
 std::optional<CellChunk> UpdateCellChunk(
-    const Storage& storage, const CellRow& row, const FormerIds& former_ids,
-    const std::function<bool(const Section& incoming, Section* stored)>& merge,
-    leveldb::WriteBatch* batch) {
+    const Storage& storage, const CellRow& row,
+    const std::function<bool(const Section& incoming, Section* stored)>&
+        merge) {
   CellChunk chunk;
-  ReadRow(storage, row, former_ids, &chunk);
+  storage.ReadCellChunk(row.thread_id, row.row_id, &chunk, /*follow=*/false);
   if (!InitializeChunk(row, &chunk)) return std::nullopt;
   auto* const cells = chunk.mutable_rows(0)->mutable_cells();
-  std::map<std::string, std::string> current_ids;  // of the columns
-  for (const auto& [column, incoming] : row.cells) {
-    const auto former = former_ids.find(column);
-    if (former != former_ids.end()) current_ids[former->second] = column;
-  }
 
   const auto merge_all = [&merge](const std::vector<const Section*>& incoming,
                                   CellChunk::Cell* cell) {
@@ -174,16 +190,10 @@ std::optional<CellChunk> UpdateCellChunk(
   bool changed = false;
   std::set<std::string> merged_columns;
   for (CellChunk::Cell& cell : *cells) {
-    for (const std::string& column :
-         {cell.col_id(), Find(current_ids, cell.col_id()),
-          Find(former_ids, cell.col_id())}) {
-      const auto incoming = row.cells.find(column);
-      if (incoming == row.cells.end()) continue;
-      if (ID::IsTempId(cell.col_id())) cell.set_col_id(column);
-      merged_columns.insert(column);
-      changed |= merge_all(incoming->second, &cell);
-      break;
-    }
+    const auto incoming = row.cells.find(cell.col_id());
+    if (incoming == row.cells.end()) continue;
+    merged_columns.insert(cell.col_id());
+    changed |= merge_all(incoming->second, &cell);
   }
   for (const auto& [column, incoming] : row.cells) {
     if (merged_columns.contains(column)) continue;
@@ -196,7 +206,7 @@ std::optional<CellChunk> UpdateCellChunk(
     }
   }
 
-  changed |= ReplaceChunkTempIds(row, &chunk, batch);
+  changed |= ReplaceChunkTempIds(row, &chunk);
   if (!changed) return std::nullopt;
   return chunk;
 }

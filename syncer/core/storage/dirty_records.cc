@@ -68,7 +68,7 @@ std::set<std::string> Storage::DirtyRootIds() const {
   std::set<std::string> root_ids;
   ForEachDirtyKey([&](const leveldb::Slice& id) {
     const auto record = ID::IsTempId(id) ? nullptr : ReadStored(id);
-    if (record) root_ids.insert(Type::Get(id).root_id(*record));
+    if (record) root_ids.insert(PresentId(Type::Get(id).root_id(*record)));
     return true;
   });
   ForEachDirtyChunkKey(

@@ -17,7 +17,6 @@
 #include "syncer/core/log.h"
 #include "syncer/core/section_types.h"
 #include "syncer/core/storage/cells.h"
-#include "syncer/core/storage/keys.h"
 #include "syncer/core/storage/position_path.h"
 #include "syncer/core/storage/records.h"
 #include "syncer/core/storage/storage.h"
@@ -202,9 +201,11 @@ void EditedDocument::UpdatePositionPaths(
     Section* section = Find(id);
     if (section == nullptr || section->id().size() < kLeastIdSize ||
         changed_set_.contains(section) || section->parents().ids().empty() ||
-        !touched_container_ids_.contains(section->parents().container_id())) {
+        !touched_container_ids_.contains(
+            storage_->PresentId(section->parents().container_id()))) {
       continue;
     }
+    LoadParents(section);
     Section edit;
     edit.set_sequence(section->sequence());
     edit.set_position_path(ComputePositionPath(section, sections_));
@@ -262,20 +263,18 @@ bool EditedDocument::IsListed(const Section& section) const {
 }
 
 // Replaces the ids by which a section names what it belongs to.
-void ReplaceReferences(
-    const std::function<std::string(const std::string& id)>& current_id,
-    Section* section) {
+void ReplaceReferences(const Storage& storage, Section* section) {
   if (section->has_thread_id()) {
-    section->set_thread_id(current_id(section->thread_id()));
+    section->set_thread_id(storage.PresentId(section->thread_id()));
   }
   if (section->has_document_id()) {
-    section->set_document_id(current_id(section->document_id()));
+    section->set_document_id(storage.PresentId(section->document_id()));
   }
   if (!section->has_parents()) return;
   auto* parents = section->mutable_parents();
-  for (std::string& id : *parents->mutable_ids()) id = current_id(id);
+  for (std::string& id : *parents->mutable_ids()) id = storage.PresentId(id);
   if (parents->has_container_id()) {
-    parents->set_container_id(current_id(parents->container_id()));
+    parents->set_container_id(storage.PresentId(parents->container_id()));
   }
 }
 
@@ -288,53 +287,28 @@ bool Storage::UpdateFromEditor(
     const proto::rollouts::RolloutState& rollout_state) {
   WriteState write(this, changes);
   // The editor may still know what was saved meanwhile by its temporary ids.
-  FormerIds former_ids;
-  const auto current_id = [&](const std::string& id) {
-    std::string new_id;
-    if (ID::IsTempId(id) && db_->Get(TempIdKey(id), &new_id).ok()) {
-      former_ids[new_id] = id;
-      return new_id;
-    }
-    return id;
-  };
-  const std::string current_thread_id = current_id(thread_id);
-  const std::string current_document_id = current_id(document_id);
-  EditedDocument document(this, current_thread_id, current_document_id);
-  std::map<std::string, CellRow> rows;
-  CellParents parents(this);
+  EditedDocument document(this, PresentId(thread_id), PresentId(document_id));
+  CellRows rows(this, thread_id, document_id, /*container_id=*/"");
   auto edits = data.sections();
   for (Section& edit : edits) {
-    ReplaceReferences(current_id, &edit);
+    ReplaceReferences(*this, &edit);
     if (ID::Type(edit.id()) != proto::id::CELL_SECTION) {
       document.Merge(edit);
-      continue;
-    }
-    const std::string row_id = current_id(RowIdOf(edit));
-    const std::string col_id = current_id(ColIdOf(edit));
-    if (row_id.empty() || col_id.empty()) {
+    } else if (!rows.Add(&edit)) {
       LOG(ERROR) << "The editor sent the cell '" << edit.id()
                  << "' without a row or a column";
-      continue;
     }
-    parents.Find(col_id);
-    rows[row_id].cells[col_id].push_back(&edit);
   }
-  former_ids.insert(parents.former_ids().begin(), parents.former_ids().end());
   if (rollout_state.syncer_position_path_update()) {
     document.UpdatePositionPaths(section_ids);
   }
 
   std::vector<CellChunk> chunks;
-  for (auto& [row_id, row] : rows) {
-    row.thread_id = current_thread_id;
-    row.document_id = current_document_id;
-    row.row_id = row_id;
-    auto chunk = UpdateCellChunk(
-        *this, row, former_ids,
-        [](const Section& edit, Section* stored) {
+  for (const auto& [row_id, row] : rows) {
+    auto chunk =
+        UpdateCellChunk(*this, row, [](const Section& edit, Section* stored) {
           return CanMerge(edit, *stored) && MergeEditorSections(edit, stored);
-        },
-        write.batch());
+        });
     if (chunk) chunks.push_back(std::move(*chunk));
   }
 

@@ -49,18 +49,26 @@ bool Storage::Read(const Slice& id, Message* record, bool follow) const {
     return false;
   }
   if (GetRecord(db_, type, id, record)) return true;
-  std::string new_id;
-  return follow && ID::IsTempId(id) && db_->Get(TempIdKey(id), &new_id).ok() &&
-         ID::Type(new_id) == id_type && GetRecord(db_, type, new_id, record);
+  const auto new_id = follow ? ReplacementOf(id) : std::nullopt;
+  return new_id && GetRecord(db_, type, *new_id, record);
 }
 
-std::string Storage::PresentId(const std::string& id) const {
-  if (!ID::IsTempId(id)) return id;
-  const Type& type = Type::Get(id);
-  const auto record = type.New();
-  const bool is_stored = record && Read(id, record.get(), /*follow=*/true);
-  const std::string present_id = is_stored ? type.id(*record) : "";
-  return present_id.empty() ? id : present_id;
+std::optional<std::string> Storage::ReplacementOf(const Slice& id) const {
+  std::string new_id;
+  if (ID::IsTempId(id) && db_->Get(TempIdKey(id), &new_id).ok() &&
+      ID::Type(new_id) == ID::Type(id)) {
+    return new_id;
+  }
+  return std::nullopt;
+}
+
+std::optional<std::string> Storage::ReplacementOfIndex(
+    const std::string& name) const {
+  const size_t id_begin = name.rfind('/') + 1;
+  const auto new_id =
+      ReplacementOf(Slice(name.data() + id_begin, name.size() - id_begin));
+  if (!new_id) return std::nullopt;
+  return name.substr(0, id_begin) + *new_id;
 }
 
 std::unique_ptr<google::protobuf::Message> Storage::ReadStored(
@@ -135,27 +143,19 @@ void Storage::ForEachObject(
 
 bool Storage::ReadCellChunk(const Slice& thread_id, const Slice& row_id,
                             CellChunk* chunk, bool follow) const {
-  const auto read = [&](const Slice& thread, const Slice& row) {
-    std::string value;
-    return db_->Get(ChunkKey(thread, row), &value).ok() &&
-           ParseChunk(value, chunk);
-  };
-  if (read(thread_id, row_id)) return true;
-  if (!follow) return false;
-
-  std::string new_thread_id;
-  if (ID::IsTempId(thread_id) &&
-      !db_->Get(TempIdKey(thread_id), &new_thread_id).ok()) {
-    return false;
+  std::string key = ChunkKey(thread_id, row_id);
+  std::string value;
+  // The row may move between two reads: with its thread, and again by itself.
+  for (int moves = 0; !db_->Get(key, &value).ok(); ++moves) {
+    if (!follow || moves == 2) return false;
+    std::string present_key =
+        ChunkKey(PresentId(thread_id.ToString()), PresentId(row_id.ToString()));
+    if (present_key == key) return false;
+    key = std::move(present_key);
   }
-  std::string new_row_id;
-  if (ID::IsTempId(row_id)) {
-    const auto status = db_->Get(TempIdKey(row_id), &new_row_id);
-    if (!status.ok() && !status.IsNotFound()) return false;
-  }
-  const Slice thread = new_thread_id.empty() ? thread_id : new_thread_id;
-  return (!new_row_id.empty() && read(thread, new_row_id)) ||
-         (!new_thread_id.empty() && read(new_thread_id, row_id));
+  if (!ParseChunk(value, chunk)) return false;
+  ReplaceColumnIds(*this, chunk);
+  return true;
 }
 
 void Storage::ReadRoot(const std::string& root_id, Root* root) const {

@@ -113,30 +113,25 @@ void Storage::ApplyPayloadObject(const Type& type, const Message& record,
 }
 
 bool Storage::ApplyCellSections(const Payload& payload, Changes* changes) {
-  CellParents parents(this);
+  std::map<std::string, bool> stored_parents;  // each is read once
+  const auto is_stored = [&](const std::string& id) {
+    const auto [parent, is_new] = stored_parents.try_emplace(id);
+    if (is_new) parent->second = ReadStored(id) != nullptr;
+    return parent->second;
+  };
   for (const auto& entry : payload.document_cell_sections()) {
     if (ID::Type(entry.thread_id()) != proto::id::THREAD) {
       LOG(ERROR) << "The server sent cells of '" << entry.thread_id() << "'";
       continue;
     }
     WriteState write(this, changes);
-    parents.Find(entry.thread_id());
-    std::map<std::string, CellRow> rows;
+    CellRows rows(this, entry.thread_id(), entry.document_id(),
+                  entry.spreadsheet_id());
     for (const Section& cell : entry.cell_sections()) {
-      const std::string row_id = RowIdOf(cell);
-      const std::string col_id = ColIdOf(cell);
-      if (!row_id.empty() && !col_id.empty() && parents.Find(row_id) &&
-          parents.Find(col_id)) {
-        rows[row_id].cells[col_id].push_back(&cell);
-      }
+      if (is_stored(RowIdOf(cell)) && is_stored(ColIdOf(cell))) rows.Add(&cell);
     }
-    for (auto& [row_id, row] : rows) {
-      row.thread_id = entry.thread_id();
-      row.document_id = entry.document_id();
-      row.container_id = entry.spreadsheet_id();
-      row.row_id = row_id;
-      const auto chunk = UpdateCellChunk(*this, row, parents.former_ids(),
-                                         ApplyCell, write.batch());
+    for (const auto& [row_id, row] : rows) {
+      const auto chunk = UpdateCellChunk(*this, row, ApplyCell);
       if (!chunk) continue;
       write.WriteCellChunk(*chunk);
       if (!write.Commit()) return false;

@@ -123,7 +123,9 @@ TEST_F(ServerPayloadsTest, DamagedRecordsAreReplaced) {
 TEST_F(ServerPayloadsTest, EditsThatTheDiskFailsToReadStay) {
   const std::string thread = "id: 'tttAA000001' root_id: 'tttAA000001' ";
   EXPECT_TRUE(
-      Write(Record<Thread>(thread + "sequence: 1 title: 'mine' dirty: 6")));
+      Write(Record<Thread>(thread + "sequence: 1 title: 'mine' dirty: 6"),
+            Record<Section>("id: 'rrrAC000001'"),
+            Record<Section>("id: 'cccAC000001'")));
   EXPECT_TRUE(UpdateFromEditor(
       "sections { id: 's:rrrAC000001;cccAC000001' alt_rtml: 'a' }"));
   ReopenUnread();

@@ -20,8 +20,10 @@
 // The cells of a spreadsheet are no records of their own: all cells of a row
 // are stored together, as a CellChunk.
 //
-// An object made here has a temporary id until the server names it. Read
-// follows the old id to the record for as long as anybody asks for it.
+// An object made here has a temporary id until the server names it. The editor
+// and other records may go on using that one for as long as they like:
+// ReplacementOf is the one look-up that leads from it to the present id, under
+// which the record, its cells and the lists named after it stand.
 //
 // What the disk gives back may be damaged. A value that is not the whole record
 // of its key counts as not stored, for every read, so that no stump is written
@@ -131,9 +133,17 @@ class Storage {
   // message empty.
   bool Read(const leveldb::Slice& id, Message* record, bool follow) const;
 
-  // The id that an object has by now: the editor may know it by its temporary
-  // one for longer than we do.
-  std::string PresentId(const std::string& id) const;
+  // The id that the server gave in place of a temporary one, if it has. Reads
+  // nothing for any other id.
+  std::optional<std::string> ReplacementOf(const leveldb::Slice& id) const;
+
+  // The id that an object has by now: that one, or the id itself.
+  std::string PresentId(const std::string& id) const {
+    return ReplacementOf(id).value_or(id);
+  }
+
+  // The new name of an index that is named after a replaced id.
+  std::optional<std::string> ReplacementOfIndex(const std::string& name) const;
 
   // Calls back for every record of a type, in the order of their ids.
   void ReadType(
@@ -151,8 +161,8 @@ class Storage {
                                const Message& record)>& callback,
       const std::string& id_prefix) const;
 
-  // The cells of a row. With `follow` also under ids that replaced temporary
-  // ones.
+  // The cells of a row, each under the present id of its column. With `follow`
+  // also the thread and the row may be given by replaced ids.
   bool ReadCellChunk(const leveldb::Slice& thread_id,
                      const leveldb::Slice& row_id, CellChunk* chunk,
                      bool follow) const;
@@ -191,10 +201,10 @@ class Storage {
   // the next claim does so.
   bool UnclaimDirtyObjects();
 
-  // Merges the server's answer to what was sent. Records and cells that the
-  // answer leaves out count as answered; those with a temporary id as refused:
-  // they are deleted. False when not all of it could be merged: the rest stays
-  // marked as sent.
+  // Merges the server's answer to what was sent. Records that the answer leaves
+  // out count as answered, and so do cells for whose place it has none; those
+  // with a temporary id as refused: they are deleted. False when not all of it
+  // could be merged: the rest stays marked as sent.
   bool SavePayloads(const Payload& sent, const Payload& answer,
                     Changes* changes);
 

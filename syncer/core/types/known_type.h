@@ -21,6 +21,14 @@ struct IndexEntry {
   bool listed;  // else the index must not hold it
 };
 
+// As Index::Write, for a list that is named after an object. The list is
+// renamed when the server gives the object its id, while a record may go on
+// naming the temporary one: its entry belongs under the present name.
+void WriteEntry(leveldb::WriteBatch* batch, const Storage& storage,
+                Changes* changes, const std::string& name,
+                const std::string& id, const std::string& sort_key,
+                bool remove);
+
 // Whether somebody is a member, or still invited. Those removed have negative
 // levels.
 template <typename T>
@@ -70,13 +78,13 @@ class KnownType : public Type {
   proto::id::Type type() const override { return kType; }
   const Record* prototype() const override { return &T::default_instance(); }
 
-  void UpdateIndexes(leveldb::WriteBatch* batch, Storage*, const std::string&,
-                     const Record& record, bool remove,
+  void UpdateIndexes(leveldb::WriteBatch* batch, Storage* storage,
+                     const std::string&, const Record& record, bool remove,
                      Changes* changes) const override {
     const T& known = Cast(record);
     for (const IndexEntry& entry : Entries(known)) {
-      Index::Write(batch, changes, entry.name, known.id(), entry.sort_key,
-                   remove || !entry.listed);
+      WriteEntry(batch, *storage, changes, entry.name, known.id(),
+                 entry.sort_key, remove || !entry.listed);
     }
   }
 

@@ -238,8 +238,8 @@ class InvitedThreadMember : public KnownType<syncer::InvitedThreadMember,
 // message: then that one's id stands in the annotation.
 class Message : public KnownType<syncer::Message, proto::id::MESSAGE> {
  public:
-  void UpdateIndexes(leveldb::WriteBatch* batch, Storage*, const std::string&,
-                     const Record& record, bool remove,
+  void UpdateIndexes(leveldb::WriteBatch* batch, Storage* storage,
+                     const std::string&, const Record& record, bool remove,
                      Changes* changes) const override {
     const syncer::Message& message = Cast(record);
     const syncer::Message::Annotation& annotation = message.annotation();
@@ -248,9 +248,10 @@ class Message : public KnownType<syncer::Message, proto::id::MESSAGE> {
     const bool gone = remove || message.deleted();
 
     const auto list = [&](const std::string& name, bool listed) {
-      Index::WriteInt64(batch, changes, name, message.id(),
-                        message.created_usec(), gone || !listed,
-                        /*descending=*/false);
+      WriteEntry(
+          batch, *storage, changes, name, message.id(),
+          EncodeOrderedInt64(message.created_usec(), /*descending=*/false),
+          gone || !listed);
     };
     list("Message/" + thread_id,
          !message.has_annotation() ||
@@ -262,16 +263,16 @@ class Message : public KnownType<syncer::Message, proto::id::MESSAGE> {
     }
     if (message.type() != proto::threads::MessageEnum::MESSAGE) return;
 
-    // The messages that were replied to, in the order of their last replies.
-    const auto chain = [&](const std::string& id) {
-      Index::WriteInt64(batch, changes, "Message/reply-chain/" + thread_id, id,
-                        message.sent_sequence(), gone, /*descending=*/true);
-    };
-    if (reply && annotation.is_last_for_annotation()) chain(annotation.id());
+    if (IsLastReply(message)) {
+      WriteChainEntry(batch, *storage, message,
+                      storage->PresentId(annotation.id()), gone, changes);
+    }
     // The entry stands under the number of the last reply, so nothing is
     // deleted here. It must not be: this also runs when a message is merely
     // overwritten. But the editor reads the list again.
-    if (!reply && message.has_replies() && gone) chain(message.id());
+    if (!reply && message.has_replies() && gone) {
+      WriteChainEntry(batch, *storage, message, message.id(), gone, changes);
+    }
     if (!message.has_annotation()) {
       list("Message/top-level/" + thread_id, true);
     }
@@ -297,12 +298,41 @@ class Message : public KnownType<syncer::Message, proto::id::MESSAGE> {
   void ReplaceId(leveldb::WriteBatch* batch, Storage* storage,
                  const std::string& old_id, const std::string& new_id,
                  Changes* changes) const override {
+    // Its replies list it under its id.
+    std::vector<std::string> reply_ids;
+    Index(storage->db()).Read("Message/annotation/" + old_id, &reply_ids);
+    for (const std::string& id : reply_ids) {
+      const auto reply = storage->Read<syncer::Message>(id, /*follow=*/false);
+      if (!reply || !IsLastReply(*reply)) continue;
+      WriteChainEntry(batch, *storage, *reply, old_id, /*remove=*/true,
+                      changes);
+      WriteChainEntry(batch, *storage, *reply, new_id, /*remove=*/false,
+                      changes);
+    }
     ReplaceAnnotationId(batch, storage, old_id, new_id, changes);
   }
 
  private:
   static bool IsReply(const syncer::Message& message) {
     return ID::IsMessageId(message.annotation().id());
+  }
+
+  static bool IsLastReply(const syncer::Message& message) {
+    return message.type() == proto::threads::MessageEnum::MESSAGE &&
+           IsReply(message) && message.annotation().is_last_for_annotation();
+  }
+
+  // The chain lists the messages that were replied to, in the order of their
+  // last replies.
+  static void WriteChainEntry(leveldb::WriteBatch* batch,
+                              const Storage& storage,
+                              const syncer::Message& message,
+                              const std::string& replied_id, bool remove,
+                              Changes* changes) {
+    WriteEntry(batch, storage, changes,
+               "Message/reply-chain/" + message.thread_id(), replied_id,
+               EncodeOrderedInt64(message.sent_sequence(), /*descending=*/true),
+               remove);
   }
 };
 
