@@ -1,14 +1,20 @@
-// A new document is edited while the server saves it, gives ids to what is new
-// in it, and sends parts of it back. Now and then the disk fails or the process
-// starts anew. In the end client and server must hold the same, and of every
-// paragraph and cell what was typed last.
+// A new document is edited and commented on while the server saves it and gives
+// ids to what is new in it. The server is no kinder than it must be: others
+// type in the same rows, its updates overtake its answers, and only the answer
+// that names a record tells which one that was. Now and then an answer is lost,
+// the disk fails or the process starts anew. In the end client and server must
+// hold the same, and of every paragraph and cell what was typed last.
 
 #include <gtest/gtest.h>
+#include <leveldb/write_batch.h>
 
+#include <algorithm>
 #include <map>
 #include <random>
+#include <set>
 
 #include "syncer/core/id.h"
+#include "syncer/core/storage/cells.h"
 #include "testing/faulty_env.h"
 #include "testing/local_data.h"
 #include "testing/record.h"
@@ -19,87 +25,122 @@ namespace {
 constexpr char kThread[] = "tttAA000001";
 constexpr char kDocument[] = "dddAB000001";
 
+using Place = std::pair<std::string, std::string>;  // a cell's row and column
+
+std::string CellId(const Place& place) {
+  return "s:" + place.first + ";" + place.second;
+}
+
 // Gives ids to what is new, and keeps what it gets.
 class Server {
  public:
   std::string RealId(const std::string& id) {
     if (!ID::IsTempId(id)) return id;
     if (ID::IsCellSectionId(id)) {
-      return "s:" + RealId(ID::GetRowId(id)) + ";" + RealId(ID::GetColId(id));
+      return CellId(RealPlace({ID::GetRowId(id), ID::GetColId(id)}));
     }
     std::string& real_id = real_ids_[id];
     if (real_id.empty()) {
-      real_id = "sssAC" + std::to_string(100000 + real_ids_.size());
+      // Some sort before temporary ids, some after them.
+      real_id = std::string(real_ids_.size() % 2 == 0 ? "sssA" : "uuuA") +
+                id[5] + std::to_string(100000 + real_ids_.size());
     }
     return real_id;
   }
 
-  Payload Receive(const Payload& sent) {
-    Payload answer;
-    for (const Thread& thread : sent.threads()) {
-      Thread* saved = answer.add_threads();
-      *saved = thread;
-      Save(kThread, saved);
-      saved->set_document_id(kDocument);
-    }
-    for (const Document& document : sent.documents()) {
-      Document* saved = answer.add_documents();
-      *saved = document;
-      Save(kDocument, saved);
-    }
-    for (const Section& section : sent.sections()) {
-      Section* saved = answer.add_sections();
-      *saved = section;
-      SaveSection(saved);
-      sections[saved->id()] = *saved;
-    }
-    for (const auto& entry : sent.document_cell_sections()) {
-      auto* saved_entry = AddCells(&answer);
-      for (const Section& cell : entry.cell_sections()) {
-        Section* saved = saved_entry->add_cell_sections();
-        *saved = cell;
-        SaveSection(saved);
-        cells[saved->id()] = *saved;
-      }
-    }
-    return answer;
+  Place RealPlace(const Place& place) {
+    return {RealId(place.first), RealId(place.second)};
   }
 
-  static Payload::DocumentCellSections* AddCells(Payload* payload) {
-    auto* entry = payload->add_document_cell_sections();
-    entry->set_thread_id(kThread);
-    entry->set_document_id(kDocument);
-    return entry;
+  Payload Receive(Payload payload) {
+    for (Thread& thread : *payload.mutable_threads()) {
+      thread.set_document_id(kDocument);
+      Save(&thread, &threads);
+    }
+    for (Document& document : *payload.mutable_documents()) {
+      Save(&document, &documents);
+    }
+    // After a lost answer a section may come twice: as it was made, and as a
+    // copy from an update that moved with its list. The former has the text.
+    std::ranges::stable_partition(
+        *payload.mutable_sections(),
+        [](const Section& section) { return !ID::IsTempId(section.id()); });
+    for (Section& section : *payload.mutable_sections()) {
+      SaveSection(&section, &sections);
+    }
+    for (Message& message : *payload.mutable_messages()) {
+      if (message.has_annotation()) {
+        message.mutable_annotation()->set_id(RealId(message.annotation().id()));
+      }
+      Save(&message, &messages);
+    }
+    for (auto& entry : *payload.mutable_document_cell_sections()) {
+      entry.set_thread_id(RealId(entry.thread_id()));
+      entry.set_document_id(RealId(entry.document_id()));
+      for (Section& cell : *entry.mutable_cell_sections()) {
+        SaveSection(&cell, &cells);
+      }
+    }
+    return payload;
+  }
+
+  // Somebody else does.
+  void Type(const Place& place, const std::string& text) {
+    Section cell;
+    cell.set_id(CellId(place));
+    cell.set_alt_rtml(text);
+    SaveSection(&cell, &cells);
   }
 
   // By their real ids.
+  std::map<std::string, Thread> threads;
+  std::map<std::string, Document> documents;
   std::map<std::string, Section> sections;
+  std::map<std::string, Message> messages;
   std::map<std::string, Section> cells;
 
  private:
+  // Makes the record the answer to itself.
   template <typename T>
-  void Save(const std::string& id, T* record) {
-    if (record->id() != id) record->set_temp_id(record->id());
-    record->set_id(id);
+  void Save(T* record, std::map<std::string, T>* saved) {
+    const std::string sent_id = record->id();
+    record->set_id(RealId(sent_id));
     record->set_root_id(kThread);
     record->set_sequence(++sequence_);
     record->set_part_checksum(1);
     record->clear_dirty();
     record->clear_pending();
+    record->clear_temp_id();
     if constexpr (!std::is_same_v<T, Thread>) record->set_thread_id(kThread);
+    (*saved)[record->id()] = *record;
+    if (record->id() != sent_id) record->set_temp_id(sent_id);
   }
 
-  void SaveSection(Section* section) {
-    Save(RealId(section->id()), section);
+  void SaveSection(Section* section, std::map<std::string, Section>* saved) {
     section->set_document_id(kDocument);
-    if (!section->has_parents()) return;
-    for (std::string& id : *section->mutable_parents()->mutable_ids()) {
-      id = RealId(id);
+    if (section->has_parents()) {
+      auto* parents = section->mutable_parents();
+      for (std::string& id : *parents->mutable_ids()) id = RealId(id);
+      parents->set_container_id(RealId(parents->container_id()));
     }
+    Save(section, saved);
   }
 
-  std::map<std::string, std::string> real_ids_;
+  std::map<std::string, std::string> real_ids_ = {{"temp:A1", kThread},
+                                                  {"temp:B1", kDocument}};
   int64_t sequence_ = 0;
+};
+
+// The keys that a batch leaves in an empty store.
+struct BatchKeys : leveldb::WriteBatch::Handler {
+  void Put(const leveldb::Slice& key, const leveldb::Slice&) override {
+    keys.insert(key.ToString());
+  }
+  void Delete(const leveldb::Slice& key) override {
+    keys.erase(key.ToString());
+  }
+
+  std::set<std::string> keys;
 };
 
 class Editing {
@@ -121,6 +162,7 @@ class Editing {
           Save();
           break;
         case 1:
+          OthersType();
           Push();
           break;
         default:
@@ -135,7 +177,13 @@ class Editing {
     }
     Payload sent;
     EXPECT_FALSE(Claim(&sent)) << sent.ShortDebugString();
+    CheckNothingIsMarkedAsSent();
+    CheckIndexes();
     CheckSections();
+    CheckMessages();
+    CheckCellsAreKept();
+    // What came while a cell had edits was not applied, and comes again.
+    EXPECT_TRUE(Apply(Update([] { return true; })));
     CheckCells();
   }
 
@@ -157,42 +205,126 @@ class Editing {
     return told == told_ids_.end() || Random(3) == 0 ? id : told->second;
   }
 
-  std::string AnySection() {
-    return section_ids_[Random(static_cast<int>(section_ids_.size()))];
+  const std::string& Any(const std::vector<std::string>& ids) {
+    return ids[Random(static_cast<int>(ids.size()))];
   }
 
+  std::string NewText() { return std::to_string(++last_text_); }
+
   void Edit() {
-    const std::string text = std::to_string(++last_text_);
-    DocumentData data;
-    Section* edit = data.add_sections();
-    edit->set_alt_rtml(text);
-    const int kind = section_ids_.size() < 2 ? 0 : Random(4);
-    if (kind == 0) {  // a new paragraph, often in another one
-      const std::string id = (Random(2) == 0 ? "temp:C" : "temp:C:ttt") +
-                             std::to_string(1000000) + text;
-      edit->set_id(id);
-      edit->set_position("p" + text);
-      if (!section_ids_.empty() && Random(2) == 0) {
-        edit->mutable_parents()->add_ids(Name(AnySection()));
-      }
-      if (!Update(data)) return;
-      section_ids_.push_back(id);
-      texts_[id] = text;
-    } else if (kind == 1) {
-      const std::string id = AnySection();
-      edit->set_id(Name(id));
-      if (Update(data)) texts_[id] = text;
-    } else {  // a cell, with any two sections as its row and column
-      const std::string row = AnySection();
-      const std::string column = AnySection();
-      if (row == column) return;
-      const std::string id = "s:" + Name(row) + ";" + Name(column);
-      edit->set_id(ID::IsTempId("temp:" + id) ? "temp:" + id : id);
-      if (Update(data)) cell_texts_[{row, column}] = text;
+    switch (section_ids_.size() < 2 ? 0 : Random(7)) {
+      case 0:
+        return AddSection();
+      case 1:
+        return TypeInSection();
+      case 2:
+        return MoveSection();
+      case 3:
+        return SendMessage();
+      default:
+        return TypeInCell();
     }
   }
 
-  bool Update(const DocumentData& data) {
+  // A list, or an item at any depth of one.
+  void AddSection() {
+    const std::string text = NewText();
+    const std::string id =
+        (Random(2) == 0 ? "temp:C1000000" : "temp:C:ttt1000000") + text;
+    Section edit;
+    edit.set_id(id);
+    edit.set_alt_rtml(text);
+    edit.set_position("p" + text);
+    const std::string parent_id =
+        section_ids_.empty() || Random(2) == 0 ? "" : Any(section_ids_);
+    if (parent_id.empty()) {
+      edit.set_type(proto::section::Section::LIST_TYPE);
+    } else {
+      SetParent(parent_id, &edit);
+    }
+    if (!UpdateFromEditor(edit)) return;
+    section_ids_.push_back(id);
+    texts_[id] = text;
+    parent_ids_[id] = parent_id;
+  }
+
+  void SetParent(std::string parent_id, Section* edit) {
+    edit->mutable_parents()->add_ids(Name(parent_id));
+    while (!parent_ids_[parent_id].empty()) parent_id = parent_ids_[parent_id];
+    edit->mutable_parents()->set_container_id(Name(parent_id));
+  }
+
+  void TypeInSection() {
+    const std::string id = Any(section_ids_);
+    Section edit;
+    edit.set_id(Name(id));
+    edit.set_alt_rtml(NewText());
+    if (UpdateFromEditor(edit)) texts_[id] = edit.alt_rtml();
+  }
+
+  // A list with all its items, or an item without any to another parent.
+  void MoveSection() {
+    const std::string id = Any(section_ids_);
+    Section edit;
+    edit.set_id(Name(id));
+    edit.set_position("p" + NewText());
+    std::string parent_id;
+    if (!parent_ids_[id].empty()) {
+      parent_id = Any(section_ids_);
+      const auto is_child = [&](const auto& item) { return item.second == id; };
+      if (parent_id == id || std::ranges::any_of(parent_ids_, is_child)) return;
+      SetParent(parent_id, &edit);
+    }
+    if (UpdateFromEditor(edit)) parent_ids_[id] = parent_id;
+  }
+
+  // Any two sections serve as its row and column.
+  void TypeInCell() {
+    const Place place = {Any(section_ids_), Any(section_ids_)};
+    if (place.first == place.second) return;
+    const std::string id = CellId({Name(place.first), Name(place.second)});
+    Section edit;
+    edit.set_id(ID::IsTempId("temp:" + id) ? "temp:" + id : id);
+    edit.set_alt_rtml(NewText());
+    if (UpdateFromEditor(edit)) {
+      cell_texts_[server_.RealPlace(place)] = {edit.alt_rtml()};
+    }
+  }
+
+  // Often a reply, or a comment on a section.
+  void SendMessage() {
+    Message message;
+    message.set_id("temp:D" + std::to_string(Random(10)) + "-" + NewText());
+    message.set_thread_id(Name("temp:A1"));
+    message.set_created_usec(last_text_);
+    message.set_sent_sequence(last_text_);
+    message.add_dirty(Message::kIdFieldNumber);
+    if (Random(4) != 0) {
+      const bool is_reply = !message_ids_.empty() && Random(4) != 0;
+      auto* annotation = message.mutable_annotation();
+      annotation->set_id(Name(Any(is_reply ? message_ids_ : section_ids_)));
+      annotation->set_is_last_for_annotation(true);
+    }
+    Changes changes(Changes::EDITOR);
+    if (data_.storage->Write(&message, &changes)) {
+      message_ids_.push_back(message.id());
+    }
+  }
+
+  void OthersType() {
+    std::vector<std::string> ids;
+    for (const auto& [id, section] : server_.sections) ids.push_back(id);
+    for (int i = ids.empty() ? 0 : Random(3); i > 0; --i) {
+      const Place place = {Any(ids), Any(ids)};
+      const std::string text = NewText();
+      server_.Type(place, text);
+      cell_texts_[place].insert(text);
+    }
+  }
+
+  bool UpdateFromEditor(const Section& edit) {
+    DocumentData data;
+    *data.add_sections() = edit;
     Changes changes(Changes::EDITOR);
     BreakDisk();
     const bool updated = data_.storage->UpdateFromEditor(
@@ -219,6 +351,8 @@ class Editing {
     Changes changes(Changes::SERVER);
     const bool saved = data_.storage->SavePayloads(sent, answer, &changes);
     for (const auto& [id, new_id] : changes.temp_ids()) told_ids_[id] = new_id;
+    if (saved) CheckNothingIsMarkedAsSent();
+    CheckIndexes();
     return saved;
   }
 
@@ -227,7 +361,8 @@ class Editing {
     if (!Claim(&sent)) return;
     for (int i = Random(3); i > 0; --i) Edit();
     const Payload answer = server_.Receive(sent);
-    if (Random(3) == 0) Push();
+    OthersType();
+    if (Random(2) == 0) Push();
     for (int i = Random(3); i > 0; --i) Edit();
     if (Random(6) == 0) return;  // the answer did not get through
     BreakDisk();
@@ -235,20 +370,85 @@ class Editing {
     env_.fails = nullptr;
   }
 
-  // The server sends some of what it has.
-  void Push() {
+  // What the server has, as far as it is `chosen`.
+  Payload Update(const std::function<bool()>& chosen) {
     Payload payload;
-    for (const auto& [id, section] : server_.sections) {
-      if (Random(2) == 0) *payload.add_sections() = section;
-    }
-    auto* entry = Server::AddCells(&payload);
-    for (const auto& [id, cell] : server_.cells) {
-      if (Random(2) == 0) *entry->add_cell_sections() = cell;
-    }
+    const auto add = [&](const auto& records, auto* list) {
+      for (const auto& [id, record] : records) {
+        if (chosen()) *list->Add() = record;
+      }
+    };
+    add(server_.threads, payload.mutable_threads());
+    add(server_.documents, payload.mutable_documents());
+    add(server_.sections, payload.mutable_sections());
+    add(server_.messages, payload.mutable_messages());
+    auto* entry = payload.add_document_cell_sections();
+    entry->set_thread_id(kThread);
+    entry->set_document_id(kDocument);
+    add(server_.cells, entry->mutable_cell_sections());
+    return payload;
+  }
+
+  bool Apply(const Payload& update) {
     Changes changes(Changes::SERVER);
+    return data_.storage->ApplyPayload(update, &changes, Source::LISTEN);
+  }
+
+  void Push() {
+    const Payload update = Update([this] { return Random(3) != 0; });
     BreakDisk();
-    data_.storage->ApplyPayload(payload, &changes, Source::LISTEN);
+    Apply(update);
     env_.fails = nullptr;
+    for (const auto& [place, text] : StoredCells()) {
+      seen_cells_.insert(server_.RealPlace(place));
+    }
+  }
+
+  // Their texts, by where they stand on the disk.
+  std::multimap<Place, std::string> StoredCells() {
+    std::multimap<Place, std::string> cells;
+    for (const std::string& key : data_.Keys("chunk/")) {
+      CellChunk chunk;
+      EXPECT_TRUE(chunk.ParseFromString(data_.Value(key)));
+      const CellChunk::Row& row = chunk.rows(0);
+      EXPECT_EQ(key, "chunk/" + chunk.thread_id() + "/" + row.row_id());
+      for (const auto& cell : row.cells()) {
+        cells.emplace(Place(row.row_id(), cell.col_id()),
+                      cell.cell_section().alt_rtml());
+      }
+    }
+    return cells;
+  }
+
+  void CheckNothingIsMarkedAsSent() {
+    data_.storage->ForEachObject(
+        [](const Type& type, const leveldb::Slice& id, const auto& record) {
+          EXPECT_FALSE(type.pending(record)) << id.ToString();
+        },
+        "");
+  }
+
+  // They are those that the stored records give, and know no replaced id.
+  void CheckIndexes() {
+    leveldb::WriteBatch batch;
+    Changes changes(Changes::SERVER);
+    data_.storage->ForEachObject(
+        [&](const Type& type, const leveldb::Slice&, const auto& record) {
+          type.UpdateIndexes(&batch, data_.storage.get(), LocalData::kUserId,
+                             record, /*remove=*/false, &changes);
+        },
+        "");
+    BatchKeys given;
+    EXPECT_TRUE(batch.Iterate(&given).ok());
+    const std::vector<std::string> keys = data_.Keys("index/");
+    EXPECT_EQ(std::set(keys.begin(), keys.end()), given.keys);
+    for (const std::string& key : keys) {
+      for (const auto& [id, new_id] : told_ids_) {
+        EXPECT_FALSE(key.ends_with("#" + id) ||
+                     key.find("/" + id + "/") != std::string::npos)
+            << key;
+      }
+    }
   }
 
   void CheckSections() {
@@ -270,22 +470,28 @@ class Editing {
     EXPECT_EQ(listed.size(), section_ids_.size());
   }
 
-  void CheckCells() {
-    for (const auto& [place, text] : cell_texts_) {
-      const std::string row = server_.RealId(place.first);
-      const std::string column = server_.RealId(place.second);
-      SCOPED_TRACE(place.first + " " + place.second);
-      EXPECT_EQ(server_.cells["s:" + row + ";" + column].alt_rtml(), text);
-      CellChunk chunk;
-      ASSERT_TRUE(data_.storage->ReadCellChunk(kThread, row, &chunk, false));
-      std::vector<std::string> texts;
-      for (const auto& cell : chunk.rows(0).cells()) {
-        if (cell.col_id() == column) {
-          texts.push_back(cell.cell_section().alt_rtml());
-        }
-      }
-      EXPECT_EQ(texts, std::vector<std::string>{text});
+  void CheckMessages() {
+    EXPECT_EQ(server_.messages.size(), message_ids_.size());
+    EXPECT_EQ(data_.Keys("object/D/").size(), message_ids_.size());
+  }
+
+  void CheckCellsAreKept() {
+    const auto stored = StoredCells();
+    for (const Place& place : seen_cells_) {
+      EXPECT_TRUE(stored.contains(place)) << CellId(place);
     }
+  }
+
+  // Each stands once, as the server has it.
+  void CheckCells() {
+    std::multimap<Place, std::string> saved;
+    for (const auto& [place, texts] : cell_texts_) {
+      const std::string text = server_.cells[CellId(place)].alt_rtml();
+      EXPECT_TRUE(texts.contains(text)) << CellId(place) << " " << text;
+      saved.emplace(place, text);
+    }
+    EXPECT_EQ(StoredCells(), saved);
+    EXPECT_EQ(data_.Keys("dchunk/"), std::vector<std::string>());
   }
 
   std::minstd_rand random_;
@@ -296,13 +502,21 @@ class Editing {
   int last_text_ = 0;
   // By the ids that they had first.
   std::vector<std::string> section_ids_;
+  std::vector<std::string> message_ids_;
   std::map<std::string, std::string> texts_;
-  std::map<std::pair<std::string, std::string>, std::string> cell_texts_;
+  std::map<std::string, std::string> parent_ids_;  // empty for a list
   std::map<std::string, std::string> told_ids_;
+  // By their real ids. What was typed last here and what others typed since:
+  // any of it may reach the server last.
+  std::map<Place, std::set<std::string>> cell_texts_;
+  std::set<Place> seen_cells_;  // that were stored at some time
 };
 
 TEST(Editing, ClientAndServerAgreeInTheEnd) {
-  for (uint32_t seed = 1; seed <= 100 && !testing::Test::HasFailure(); ++seed) {
+  constexpr uint32_t kSeeds = 100;
+  // Each --gtest_random_seed brings other ones.
+  const uint32_t first = GTEST_FLAG_GET(random_seed) * kSeeds + 1;
+  for (uint32_t seed = first; seed < first + kSeeds && !HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
     Editing(seed).Run();
   }
