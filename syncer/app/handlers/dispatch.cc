@@ -1,5 +1,7 @@
 // From the number of a call and its bytes to the method that answers it.
 
+#include <google/protobuf/io/coded_stream.h>
+
 #include "handlers.pb.h"
 #include "handlers_enum.pb.h"
 #include "syncer/app/handlers/handlers.h"
@@ -13,6 +15,20 @@ using proto::handlers::Handler;
 
 namespace {
 
+// No message is parsed deeper than 100 levels, and what a request holds lies a
+// few levels deeper where it is stored or sent. It would take with it what is
+// stored beside it.
+constexpr int kDeepestRequest = 80;
+
+bool ParseRequest(const std::string& bytes,
+                  google::protobuf::MessageLite* request) {
+  google::protobuf::io::CodedInputStream input(
+      reinterpret_cast<const uint8_t*>(bytes.data()),
+      static_cast<int>(bytes.size()));
+  input.SetRecursionLimit(kDeepestRequest);
+  return request->ParseFromCodedStream(&input) && input.ConsumedEntireMessage();
+}
+
 template <typename Request, typename Response>
 bool Run(Handlers* handlers, Handler handler,
          bool (Handlers::*method)(const Request&, Response*, Changes*),
@@ -21,7 +37,7 @@ bool Run(Handlers* handlers, Handler handler,
   CHECK(serialized_response);
   CHECK(serialized_response->empty());
   Request request;
-  if (!request.ParseFromString(serialized_request)) {
+  if (!ParseRequest(serialized_request, &request)) {
     // Its bytes may hold what people wrote, so they stay out of the log.
     LOG(ERROR) << "Could not parse " << proto::handlers::Handler_Name(handler)
                << " handler request: " << serialized_request.size() << " bytes";
