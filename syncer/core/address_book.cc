@@ -25,7 +25,8 @@ void AddMissing(const Strings& strings, Strings* target) {
   }
 }
 
-// What the e-mail addresses of the user's company end with.
+// "@" and each domain of the user's company. An address is the company's when
+// one of them stands anywhere in it, not only at its end.
 std::vector<std::string> CompanySuffixes(const Storage& storage,
                                          const std::string& user_id) {
   const auto user = storage.Read<User>(user_id);

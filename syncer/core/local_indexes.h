@@ -60,8 +60,9 @@ class LocalIndexes {
   bool Read(const std::string& name,
             std::vector<std::pair<std::string, std::string>>* entries);
 
-  // Publishes a list. The editor is told only when it differs from the last
-  // one. `changes` may be null, here and below where nothing else is said.
+  // Publishes a list. The editor is told when it differs from the last one, and
+  // also when nobody has read that one since it changed. `changes` may be null,
+  // here and below where nothing else is said.
   void SetIndex(const std::string& name, Changes* changes, IdList ids);
 
   // Signals: unseen ones make the host's badge, unread ones the list
