@@ -37,9 +37,9 @@ namespace db {
 class DB;
 }
 
-// The bookkeeping with which client and server settle which roots the client
-// holds in full and up to date. A root is a thread, folder, user, workgroup or
-// company with all records that belong to it.
+// Lets the server find out where the local data is incomplete or out of date.
+// It goes by roots: a root is a thread, folder, user, workgroup or company with
+// all records that belong to it.
 //
 // For every record it keeps the part checksum that the server gave it, for
 // every root the server's latest receipt, which goes back with each request for

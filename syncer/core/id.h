@@ -1,5 +1,4 @@
-// Object ids. Every object of the engine is named by a string whose form tells
-// the object's type:
+// Object ids. An id alone is enough to know what kind of object it names:
 //
 //   uuuAE000001                       an id that the server gave: 11 long,
 //                                     "A" or "9" fourth, then the type's letter

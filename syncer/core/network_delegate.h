@@ -6,10 +6,9 @@
 
 namespace syncer {
 
-// What the local data asks of the part of the engine that talks to the server.
-// The application implements it. Any thread may call, also with the storage
-// lock held, so an implementation takes only locks of its own and returns at
-// once.
+// How the local data, which has no network, gets things sent and fetched.
+// Application implements it. Any thread may call, also with the storage lock
+// held, so an implementation takes only locks of its own and returns at once.
 class NetworkDelegate {
  public:
   // Unsaved edits are to be sent within that many seconds.

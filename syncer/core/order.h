@@ -13,9 +13,10 @@ namespace syncer {
 
 class Order {
  public:
-  // A key after `before` and before `after`. An empty key means that there is
-  // no neighbour on that side. Answers "aaa", which need not lie between them,
-  // when the neighbours are equal, in the wrong order or leave no room.
+  // A key after `before` and before `after`. Pass "" as `before` for the start
+  // of a list, as `after` for its end. Answers "aaa", which need not lie
+  // between them, when the neighbours are equal, in the wrong order or leave no
+  // room.
   static std::string Generate(const std::string& before,
                               const std::string& after);
 
