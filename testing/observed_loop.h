@@ -8,19 +8,9 @@
 
 #include "syncer/app/loops/loop.h"
 #include "syncer/core/clock.h"
-#include "syncer/core/mutex.h"
 #include "testing/wait.h"
 
 namespace syncer {
-
-// Lets other threads do what they should not: a waiting one looks at a settable
-// clock several times meanwhile.
-inline void Settle() {
-  Mutex mutex;
-  CondVar never(&mutex);
-  Lock lock(&mutex);
-  for (int i = 0; i < 5; ++i) never.WaitFor(1);
-}
 
 // Waits until the loops have done all that they do while the clock stands, so
 // that what has not happened by then will not. `held` of them stay in a pass

@@ -49,12 +49,10 @@ bool SharedLoads::Await(const std::string& key, int stage,
 
   ++waiting_;
   SharedLoad& shared = **load;
-  const int64_t deadline_usec =
-      steady_timestamp() + static_cast<int64_t>(timeout_seconds * 1e6);
+  const int64_t deadline_usec = DeadlineIn(timeout_seconds);
   while (shared.stage_ < stage && !shared.done_ &&
-         steady_timestamp() < deadline_usec) {
-    // A millisecond more: the wait is cut to whole ones.
-    changed_.WaitFor((deadline_usec - steady_timestamp()) / 1e6 + 0.001);
+         changed_.WaitUntil(deadline_usec)) {
+    continue;
   }
   if (shared.stage_ < stage) {
     shared.failed_ = true;

@@ -49,8 +49,7 @@ void Updater::Resume() {
 }
 
 bool Updater::Update(double timeout_seconds) {
-  const int64_t deadline_usec =
-      steady_timestamp() + static_cast<int64_t>(timeout_seconds * 1e6);
+  const int64_t deadline_usec = DeadlineIn(timeout_seconds);
   Lock lock(&mutex_);
   if (paused_) return false;
   if (!next_batch_) {
@@ -64,9 +63,7 @@ bool Updater::Update(double timeout_seconds) {
   }
   const std::shared_ptr<Batch> batch = next_batch_;
   ++callers_;
-  while (!batch->done && steady_timestamp() < deadline_usec) {
-    changed_.WaitFor((deadline_usec - steady_timestamp()) / 1e6 + 0.001);
-  }
+  while (!batch->done && changed_.WaitUntil(deadline_usec)) continue;
   --callers_;
   changed_.Broadcast();
   return batch->updated;
@@ -76,9 +73,7 @@ void Updater::Run(Batch* batch) {
   {
     Lock lock(&mutex_);
     const int64_t begin_usec = last_begin_usec_ + 1000000;
-    while (running_ > 0 && !paused_ && steady_timestamp() < begin_usec) {
-      changed_.WaitFor((begin_usec - steady_timestamp()) / 1e6 + 0.001);
-    }
+    while (running_ > 0 && !paused_ && changed_.WaitUntil(begin_usec)) continue;
     next_batch_.reset();  // who comes now wants an update that begins later
     ++running_;
     last_begin_usec_ = steady_timestamp();

@@ -7,14 +7,15 @@
 #include <thread>
 
 #include "syncer/app/application.h"
+#include "syncer/core/clock.h"
 #include "syncer/core/database/test_database.h"
 #include "testing/full_disk.h"
 #include "testing/metric_lines.h"
 #include "testing/no_threads.h"
-#include "testing/observed_loop.h"
 #include "testing/record.h"
 #include "testing/recording_delegate.h"
 #include "testing/scripted_api.h"
+#include "testing/wait.h"
 
 namespace syncer {
 namespace {
@@ -88,7 +89,8 @@ TEST_F(UpdaterTest, CallersShareTheUpdateThatIsAboutToBegin) {
   EXPECT_FALSE(updater_->Update(0));
   EXPECT_TRUE(api_.WaitForCalls(1));
   for (int i = 0; i < 3; ++i) EXPECT_FALSE(updater_->Update(0));
-  Settle();
+  EXPECT_TRUE(
+      Eventually([this] { return clock_.awaited_usec() == DeadlineIn(1); }));
   EXPECT_EQ(api_.calls().size(), 1u);
   clock_.Advance(1);
   EXPECT_TRUE(api_.WaitForCalls(2));

@@ -27,6 +27,14 @@ int64_t steady_timestamp() {
   return UsecOn<std::chrono::steady_clock>();
 }
 
+int64_t DeadlineIn(double seconds) {
+  return steady_timestamp() + static_cast<int64_t>(seconds * 1e6);
+}
+
+double MillisecondsSince(int64_t steady_usec) {
+  return (steady_timestamp() - steady_usec) / 1000.0;
+}
+
 SettableClock::SettableClock(int64_t wall_usec) : wall_usec_(wall_usec) {
   assert(!IsSet());
   settable_clock = this;
@@ -41,5 +49,10 @@ void SettableClock::Advance(double seconds) {
 }
 
 bool SettableClock::IsSet() { return settable_clock != nullptr; }
+
+void SettableClock::NoteAwaited(int64_t deadline_usec) {
+  if (SettableClock* clock = settable_clock)
+    clock->awaited_usec_ = deadline_usec;
+}
 
 }  // namespace syncer

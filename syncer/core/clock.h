@@ -19,8 +19,14 @@ int64_t timestamp();
 // knows. Good for differences, never for storing.
 int64_t steady_timestamp();
 
+// What the steady clock will show after so many seconds.
+int64_t DeadlineIn(double seconds);
+
+// The time since the steady clock showed `steady_usec`.
+double MillisecondsSince(int64_t steady_usec);
+
 // Both clocks as a test sets them, from its construction to its destruction.
-// While one exists, CondVar::WaitFor returns after a millisecond at most, so
+// While one exists, a CondVar's timed waits end after a millisecond at most, so
 // that a waiting loop looks at its deadline again. Make it before the threads
 // that it is meant for, and only one at a time.
 class SettableClock {
@@ -37,7 +43,13 @@ class SettableClock {
   // Moves the wall clock alone, as a user does who corrects it.
   void SetWall(int64_t wall_usec) { wall_usec_ = wall_usec; }
 
+  // The deadline that a thread last began to wait for. It tells a test that the
+  // thread has chosen to wait, and for how long.
+  int64_t awaited_usec() const { return awaited_usec_; }
+
+  // For CondVar.
   static bool IsSet();
+  static void NoteAwaited(int64_t deadline_usec);
 
  private:
   friend int64_t timestamp();
@@ -45,6 +57,7 @@ class SettableClock {
 
   std::atomic<int64_t> wall_usec_;
   std::atomic<int64_t> steady_usec_{0};
+  std::atomic<int64_t> awaited_usec_{0};
 };
 
 }  // namespace syncer

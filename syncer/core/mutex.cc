@@ -23,4 +23,13 @@ void CondVar::WaitFor(double seconds) {
   condition_.wait_for(mutex_->mutex_, wait);
 }
 
+bool CondVar::WaitUntil(int64_t deadline_usec) {
+  const int64_t now_usec = steady_timestamp();
+  if (now_usec >= deadline_usec) return false;
+  SettableClock::NoteAwaited(deadline_usec);
+  // A millisecond more: the wait is cut to whole ones.
+  WaitFor((deadline_usec - now_usec) / 1e6 + 0.001);
+  return true;
+}
+
 }  // namespace syncer

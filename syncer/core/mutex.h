@@ -5,6 +5,7 @@
 #define SYNCER_CORE_MUTEX_H_
 
 #include <condition_variable>
+#include <cstdint>
 #include <mutex>
 
 namespace syncer {
@@ -58,6 +59,13 @@ class CondVar {
   // Waits for `seconds` at most, cut to whole milliseconds. With 0 or less it
   // returns at once and keeps the mutex.
   void WaitFor(double seconds);
+
+  // Waits until the steady clock shows `deadline_usec` at most. If it does
+  // already, it answers false at once and keeps the mutex.
+  //
+  //   const int64_t deadline_usec = DeadlineIn(60);
+  //   while (!done_ && changed_.WaitUntil(deadline_usec)) continue;
+  bool WaitUntil(int64_t deadline_usec);
 
   void Signal() { condition_.notify_one(); }
   void Broadcast() { condition_.notify_all(); }

@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "syncer/core/clock.h"
+#include "testing/wait.h"
 
 namespace syncer {
 namespace {
@@ -39,13 +40,15 @@ TEST(CondVar, WaitForWithoutTimeKeepsTheMutex) {
 TEST(CondVar, DeadlinesFollowTheSettableClock) {
   SettableClock clock(1000);
   EXPECT_EQ(timestamp(), 1000);
-  const int64_t deadline = steady_timestamp() + 3600 * int64_t{1000000};
+  const int64_t deadline = DeadlineIn(3600);
   std::thread waiter([deadline] {
     Mutex mutex;
     CondVar never(&mutex);
     Lock lock(&mutex);
-    while (steady_timestamp() < deadline) never.WaitFor(3600);
+    while (never.WaitUntil(deadline)) continue;
+    EXPECT_EQ(MillisecondsSince(deadline), 0);
   });
+  EXPECT_TRUE(Eventually([&] { return clock.awaited_usec() == deadline; }));
   clock.SetWall(-5);
   EXPECT_EQ(timestamp(), -5);
   clock.Advance(3600);

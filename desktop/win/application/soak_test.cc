@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <chrono>
 #include <map>
 #include <random>
 #include <set>
@@ -12,10 +13,11 @@
 #include "desktop/win/application/windowsapi.h"
 #include "syncer/app/application.h"
 #include "syncer/core/bytes.h"
+#include "syncer/core/clock.h"
 #include "syncer/core/database/test_database.h"
 #include "syncer/core/id.h"
+#include "syncer/core/mutex.h"
 #include "syncer/core/storage/edit.h"
-#include "testing/observed_loop.h"
 #include "testing/record.h"
 #include "testing/recording_delegate.h"
 #include "testing/sample_server.h"
@@ -147,6 +149,11 @@ class TroubledServer {
   SampleServer http_;
 };
 
+// Only mixes the threads' steps: no check depends on how far the others get.
+void LetOthersRun() {
+  std::this_thread::sleep_for(std::chrono::milliseconds(5));
+}
+
 TEST(Soak, NothingIsLostOrDoubled) {
   SettableClock clock(1'700'000'000'000'000);
   TroubledServer server;
@@ -163,7 +170,7 @@ TEST(Soak, NothingIsLostOrDoubled) {
   std::thread time([&] {
     while (!done) {
       clock.Advance(1);
-      Settle();
+      LetOthersRun();
     }
   });
 
@@ -189,7 +196,7 @@ TEST(Soak, NothingIsLostOrDoubled) {
           message->set_text(text);
           edit.Changed(message, {Message::kTextFieldNumber});
           ASSERT_TRUE(edit.Commit());
-          Settle();
+          LetOthersRun();
         }
         Lock lock(&mutex);
         texts.insert(text);
@@ -209,7 +216,7 @@ TEST(Soak, NothingIsLostOrDoubled) {
         application.StartBackgroundUpdating();
         break;
     }
-    Settle();
+    LetOthersRun();
   }
   for (std::thread& editor : editors) editor.join();
 

@@ -19,14 +19,10 @@ constexpr size_t kMaxRows = 100;
 // How far back the newest message that the user has seen is looked for.
 constexpr int kMaxUnseen = 76;
 
-double MillisecondsSince(int64_t start_usec) {
-  return static_cast<double>(timestamp() - start_usec) / 1000.0;
-}
-
 }  // namespace
 
 void JsSyncerLoader::LoadThread(const LoadData_Request_BulkLoad& load) {
-  const int64_t start_usec = timestamp();
+  const int64_t start_usec = steady_timestamp();
   const Thread* thread = Load<Thread>(load.arg0());
   const std::string id = database_->storage()->PresentId(load.arg0());
   if (id != load.arg0()) {
@@ -200,7 +196,7 @@ void JsSyncerLoader::LoadCellSections(const std::string& document_id,
                                       const std::string& spreadsheet_id,
                                       const std::vector<std::string>& row_ids,
                                       const std::set<std::string>& col_ids) {
-  const int64_t start_usec = timestamp();
+  const int64_t start_usec = steady_timestamp();
   auto* group = response_->mutable_objects()->add_document_cell_sections();
   group->set_document_id(document_id);
   group->set_thread_id(thread_id);

@@ -11,10 +11,6 @@ namespace {
 
 constexpr int64_t kNever = std::numeric_limits<int64_t>::max();
 
-int64_t UsecFromNow(double seconds) {
-  return steady_timestamp() + static_cast<int64_t>(seconds * 1e6);
-}
-
 }  // namespace
 
 Loop::Loop() : wake_(&mutex_), ended_(&mutex_), due_usec_(kNever) {}
@@ -65,7 +61,7 @@ void Loop::ScheduleAgain(double seconds) {
 
 void Loop::MoveEarlier(double seconds) {
   if (!running_ || stopping_ || !can_schedule_earlier_) return;
-  const int64_t usec = UsecFromNow(seconds);
+  const int64_t usec = DeadlineIn(seconds);
   if (usec >= due_usec_) return;
   due_usec_ = usec;
   wake_.Signal();
@@ -75,7 +71,7 @@ void Loop::ScheduleAgainNotBefore(double seconds) {
   CHECK(seconds >= 0);
   Lock lock(&mutex_);
   if (!running_ || stopping_) return;
-  due_usec_ = UsecFromNow(seconds);
+  due_usec_ = DeadlineIn(seconds);
   can_schedule_earlier_ = false;
   wake_.Signal();
 }
@@ -105,12 +101,7 @@ void Loop::Run() {
       wake_.Wait();
       continue;
     }
-    const int64_t usec = due_usec_ - steady_timestamp();
-    if (usec > 0) {
-      // A millisecond more: the wait is cut to whole ones.
-      wake_.WaitFor(usec / 1e6 + 0.001);
-      continue;
-    }
+    if (wake_.WaitUntil(due_usec_)) continue;
     due_usec_ = kNever;
     in_pass_ = true;
     mutex_.Unlock();

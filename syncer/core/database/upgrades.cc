@@ -74,10 +74,6 @@ constexpr struct {
     {"resync_threads_3", proto::id::THREAD},
 };
 
-double MillisecondsSince(int64_t start_usec) {
-  return (steady_timestamp() - start_usec) / 1000.0;
-}
-
 }  // namespace
 
 bool Database::PerformUpgrades() {
