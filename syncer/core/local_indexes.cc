@@ -5,20 +5,13 @@
 #include "syncer.pb.h"
 #include "syncer/core/autocomplete/autocomplete.h"
 #include "syncer/core/changes.h"
-#include "syncer/core/clock.h"
 #include "syncer/core/index.h"
-#include "syncer/core/score.h"
 #include "syncer/core/storage/storage.h"
 
 namespace syncer {
 namespace {
 
 constexpr char kUnreadSignals[] = "Signal/unread";
-constexpr char kRecentContacts[] = "Contact/recent";
-constexpr char kSiteInvite[] = "Contact/siteInvite";
-constexpr char kSiteContacts[] = "Contact/site";
-constexpr char kSharingContacts[] = "Contact/sharing";
-constexpr int64_t kRecentUsec = 24 * 3600 * int64_t{1000000};
 
 // What a map holds under a key. False, and the value is left as it was, when
 // that is nothing.
@@ -35,7 +28,11 @@ bool Find(const std::map<std::string, std::string>& map, const std::string& key,
 LocalIndexes::LocalIndexes(const std::string& user_id,
                            const proto::rollouts::RolloutState& rollout_state)
     : user_id_(user_id),
-      autocomplete_(std::make_unique<Autocomplete>(rollout_state, user_id)) {}
+      autocomplete_(std::make_unique<Autocomplete>(rollout_state, user_id)),
+      contact_lists_([this](const std::string& contact_user_id) {
+        return IsCompanyMember(contact_user_id, company_id_);
+      }) {}
+
 LocalIndexes::~LocalIndexes() = default;
 
 bool LocalIndexes::ReadIndex(const std::string& name,
@@ -202,70 +199,16 @@ size_t LocalIndexes::NumUnreadChats() {
   return unread_chat_ids_.size();
 }
 
-bool LocalIndexes::ContactPlace::operator<(const ContactPlace& other) const {
-  const int order = CompareScores(affinity, other.affinity);
-  return order != 0 ? order < 0 : id < other.id;
-}
-
-void LocalIndexes::ContactList::Move(const ContactPlace& from,
-                                     const ContactPlace& to, bool listed) {
-  const auto held = places.find(from);
-  const bool was_listed = held != places.end();
-  const auto next = was_listed ? places.erase(held) : places.end();
-  changed |= was_listed != listed;
-  if (!listed) return;
-  const auto place = places.insert(to).first;
-  changed |= std::next(place) != next;
-}
-
-LocalIndexes::ContactPlace LocalIndexes::PlaceIn(const std::string& list,
-                                                 const std::string& id,
-                                                 const ContactEntry& contact) {
-  const bool by_affinity = list == kSiteContacts || list == kSharingContacts;
-  return {by_affinity ? contact.affinity : 0, id};
-}
-
-bool LocalIndexes::IsListed(const std::string& list,
-                            const ContactEntry& contact) {
-  if (list == kRecentContacts) {
-    return contact.last_direct_message_usec >= timestamp() - kRecentUsec;
-  }
-  if (list == kSiteInvite) return contact.site_invite_candidate;
-  return contact.active && (IsCompanyMember(contact.user_id, company_id_) ||
-                            (list == kSharingContacts && contact.affinity > 0));
-}
-
 void LocalIndexes::UpdateContact(const Contact& contact) {
   Lock lock(&mutex_);
-  const std::string& id = contact.id();
-  const ContactEntry entry = {
-      .user_id = contact.user_id(),
-      .affinity = contact.affinity(),
-      .last_direct_message_usec = contact.last_direct_message_usec(),
-      .site_invite_candidate = contact.site_invite_candidate(),
-      .active = !contact.disabled() && !contact.robot()};
-  const auto held = contacts_.try_emplace(id, entry).first;
-  for (auto& [name, list] : contact_lists_) {
-    list.Move(PlaceIn(name, id, held->second), PlaceIn(name, id, entry),
-              !contact.deleted() && IsListed(name, entry));
-  }
-  if (contact.deleted()) {
-    contacts_.erase(held);
-  } else {
-    held->second = entry;
-  }
+  contact_lists_.Update(contact);
 }
 
 void LocalIndexes::UpdateContactRecentAndSiteInvite(Changes* changes) {
   Lock lock(&mutex_);
-  ContactList& recent = contact_lists_[kRecentContacts];
-  const size_t outdated =
-      std::erase_if(recent.places, [this](const ContactPlace& place) {
-        return !IsListed(kRecentContacts, contacts_.at(place.id));
-      });
-  recent.changed |= outdated > 0;
-  PublishContacts(kRecentContacts, /*anew=*/false, changes);
-  PublishContacts(kSiteInvite, /*anew=*/false, changes);
+  contact_lists_.DropOutdated();
+  PublishContacts(ContactLists::RECENT, /*anew=*/false, changes);
+  PublishContacts(ContactLists::SITE_INVITE, /*anew=*/false, changes);
 }
 
 void LocalIndexes::UpdateContactSiteAndSharing(Storage* storage,
@@ -277,34 +220,24 @@ void LocalIndexes::UpdateContactSiteAndSharing(Storage* storage,
       colleagues_changed_ || company_id_ != user->company_data().id();
   company_id_ = user->company_data().id();
   colleagues_changed_ = false;
-  PublishContacts(kSiteContacts, anew, changes);
-  PublishContacts(kSharingContacts, anew, changes);
+  PublishContacts(ContactLists::SITE, anew, changes);
+  PublishContacts(ContactLists::SHARING, anew, changes);
 }
 
-void LocalIndexes::PublishContacts(const std::string& name, bool anew,
+void LocalIndexes::PublishContacts(ContactLists::List list, bool anew,
                                    Changes* changes) {
-  ContactList& list = contact_lists_[name];
+  const std::string name = ContactLists::Name(list);
   if (anew || !indexes_.contains(name)) {
-    std::vector<ContactPlace> places;
-    for (const auto& [id, contact] : contacts_) {
-      if (IsListed(name, contact)) places.push_back(PlaceIn(name, id, contact));
-    }
-    std::sort(places.begin(), places.end());
-    list.places = {places.begin(), places.end()};
+    contact_lists_.Build(list);
     SetIndex(name, changes, ListContacts(name));
-  } else if (list.changed) {
+  } else if (contact_lists_.TakeChanged(list)) {
     indexes_[name] = nullptr;
     if (changes) changes->MarkIndexChanged(name);
   }
-  list.changed = false;
 }
 
 LocalIndexes::IdList LocalIndexes::ListContacts(const std::string& name) const {
-  auto ids = std::make_shared<std::vector<std::string>>();
-  for (const ContactPlace& place : contact_lists_.at(name).places) {
-    ids->push_back(place.id);
-  }
-  return ids;
+  return std::make_shared<std::vector<std::string>>(contact_lists_.Ids(name));
 }
 
 void LocalIndexes::UpdateCompanyMemberIndex(const CompanyMember& member) {

@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "syncer/core/contact_lists.h"
 #include "syncer/core/mutex.h"
 
 namespace proto::rollouts {
@@ -84,8 +85,7 @@ class LocalIndexes {
   void UpdateUnreadChats(const Thread& thread, const ThreadMember& member);
   size_t NumUnreadChats();
 
-  // Contacts. Their few fields that lists are made of are held here, and the
-  // lists in order, so that a written contact costs the same among many.
+  // Contacts.
   void UpdateContact(const Contact& contact);
   // Publishes "Contact/recent" and "Contact/siteInvite".
   void UpdateContactRecentAndSiteInvite(Changes* changes);
@@ -119,40 +119,12 @@ class LocalIndexes {
                              proto::users::AddressBookContact* contact);
 
  private:
-  struct ContactEntry {
-    std::string user_id;
-    double affinity;
-    int64_t last_direct_message_usec;
-    bool site_invite_candidate;
-    bool active;  // neither disabled nor a robot
-  };
-
-  // Where a contact stands in a list: by its affinity, highest first, or, where
-  // the list doesn't go by that, by its id alone.
-  struct ContactPlace {
-    double affinity;
-    std::string id;
-
-    bool operator<(const ContactPlace& other) const;
-  };
-
-  struct ContactList {
-    std::set<ContactPlace> places;
-    bool changed = false;  // since it was published
-
-    // Moves a contact, or with `listed` false takes it out.
-    void Move(const ContactPlace& from, const ContactPlace& to, bool listed);
-  };
-
   // The caller of the operations below holds the lock.
   void PublishUnreadSignals(Changes* changes);
   IdList SortUnreadSignals() const;
-  static ContactPlace PlaceIn(const std::string& list, const std::string& id,
-                              const ContactEntry& contact);
-  bool IsListed(const std::string& list, const ContactEntry& contact);
   // With `anew` the list is made of all contacts.
-  void PublishContacts(const std::string& list, bool anew, Changes* changes);
-  IdList ListContacts(const std::string& list) const;
+  void PublishContacts(ContactLists::List list, bool anew, Changes* changes);
+  IdList ListContacts(const std::string& name) const;
   void UpdateAddressBookContacts(Storage* storage, Changes* changes);
   void AddAddressBookContact(
       const proto::users::AddressBookContact& contact,
@@ -173,8 +145,7 @@ class LocalIndexes {
   std::map<std::string, int64_t> unread_signals_;  // id to display_usec
 
   std::set<std::string> unread_chat_ids_;
-  std::map<std::string, ContactEntry> contacts_;
-  std::map<std::string, ContactList> contact_lists_;  // the published ones
+  ContactLists contact_lists_;
   std::string company_id_;  // whose members are colleagues in them
   bool colleagues_changed_ = false;
   std::set<std::pair<std::string, std::string>> company_members_;
