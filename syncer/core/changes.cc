@@ -48,7 +48,7 @@ void AddTempIds(
 
 Changes::Changes(Origin origin)
     : origin_(origin),
-      start_usec_(timestamp()),
+      start_usec_(steady_timestamp()),
       data_(std::make_shared<Payload>()) {}
 Changes::Changes(const Changes&) = default;
 Changes::Changes(Changes&&) = default;
@@ -193,7 +193,7 @@ void Changes::Log(Source_Type source) const {
   const uint32_t total = Sum(type_counts_) + cell_row_count_ +
                          Sum(parcel_counts) + Sum(pending_parcel_counts_);
   LOG(DATA) << Source_Type_Name(source) << ": " << text << ": " << total
-            << " total in " << (timestamp() - start_usec_) / 1000.0 << "ms";
+            << " total in " << MillisecondsSince(start_usec_) << "ms";
 }
 
 void Changes::Serialize(ChangesData* changes_data) const {

@@ -2,9 +2,8 @@
 // repair has come, so that the process may end at any point:
 //
 //   DAMAGED     a bad block was met; the store still opens
-//   REPAIRING   the repair has begun; the store does not open until it has
-//   ended REPAIRED    it has ended; the store's owner has yet to deal with the
-//   losses
+//   REPAIRING   a repair is under way; the store does not open
+//   REPAIRED    its owner has yet to deal with the losses
 //
 // Whoever opens, repairs or destroys the store first locks its folder.
 // LevelDB's own lock does not do: it tells folders apart by their spelling, and

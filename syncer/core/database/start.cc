@@ -71,7 +71,7 @@ void VerifyBlocksForIndexes(const db::DB* db) {
 // Reports how long a step of the start took. Answers it in milliseconds.
 double RecordTime(const std::string& name, int64_t start_usec,
                   NetworkDelegate* delegate) {
-  const double ms = (steady_timestamp() - start_usec) / 1000.0;
+  const double ms = MillisecondsSince(start_usec);
   if (delegate) delegate->RecordMetric(name, {{"time_ms", std::to_string(ms)}});
   return ms;
 }

@@ -43,7 +43,7 @@ bool Storage::Tombstone(const GroupTombstone& tombstone, Changes* changes) {
   const auto record = type.New();
   if (!record || !HasObjectKey(id_type)) return true;
 
-  const int64_t start_usec = timestamp();
+  const int64_t start_usec = steady_timestamp();
   std::vector<std::string> ids;
   bool complete = true;
   WriteState write(this, changes);
@@ -70,8 +70,7 @@ bool Storage::Tombstone(const GroupTombstone& tombstone, Changes* changes) {
   changes->AddTombstonedIds(ids);
   LOG(DATA) << "TOMBSTONE " << ids.size() << " ("
             << (ids.size() == 1 ? ids[0] : ids.front() + "..." + ids.back())
-            << ") in " << static_cast<double>(timestamp() - start_usec) / 1000.0
-            << "ms";
+            << ") in " << MillisecondsSince(start_usec) << "ms";
   return complete;
 }
 
