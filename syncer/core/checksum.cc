@@ -29,11 +29,17 @@ constexpr char kFreshPrefix[] = "checksum/fresh/";
 
 constexpr size_t kProgressInterval = 100000;  // records that Verify reads
 
-std::string ObjectKey(const std::string& id) { return "checksum/object/" + id; }
-std::string RootKey(const std::string& id) { return kRootPrefix + id; }
-std::string SafeKey(const std::string& id) { return kSafePrefix + id; }
-std::string FreshKey(const std::string& id) { return kFreshPrefix + id; }
-std::string OpenedKey(const std::string& id) { return "checksum/opened/" + id; }
+std::string ChecksumObjectKey(const std::string& id) {
+  return "checksum/object/" + id;
+}
+std::string ChecksumRootKey(const std::string& id) { return kRootPrefix + id; }
+std::string ChecksumSafeKey(const std::string& id) { return kSafePrefix + id; }
+std::string ChecksumFreshKey(const std::string& id) {
+  return kFreshPrefix + id;
+}
+std::string ChecksumOpenedKey(const std::string& id) {
+  return "checksum/opened/" + id;
+}
 
 // Leaves the value as it was when there is no entry.
 bool ReadEntry(const db::DB* db, const std::string& key, ChecksumValue* value,
@@ -114,21 +120,21 @@ void Checksum::Update(leveldb::WriteBatch* batch, const Type& type,
   ChecksumValue object;
   object.set_hash(part_checksum);
   object.set_source(source);
-  batch->Put(ObjectKey(id), ToBytes(object));
+  batch->Put(ChecksumObjectKey(id), ToBytes(object));
 
   // The root's own record tells whether it is deleted or open to guests.
   // Another record keeps the first of the two; the second is lost until the
   // root is written again.
   ChecksumValue root;
   ChecksumValue stored;
-  ReadEntry(db_, RootKey(root_id), &stored);
+  ReadEntry(db_, ChecksumRootKey(root_id), &stored);
   const bool is_root = id == root_id;
   if (is_root ? type.deleted(record) : stored.deleted()) root.set_deleted(true);
   if (is_root && type.is_guest(record)) root.set_is_guest(true);
   // Without a receipt the server sends the root again.
   if (part_checksum != CHECKSUM_MARKER_) CopyReceipt(stored, &root);
-  batch->Put(RootKey(root_id), ToBytes(root));
-  batch->Put(FreshKey(root_id), "");
+  batch->Put(ChecksumRootKey(root_id), ToBytes(root));
+  batch->Put(ChecksumFreshKey(root_id), "");
 }
 
 bool Checksum::Tombstone(leveldb::WriteBatch* batch, const Type& type,
@@ -139,13 +145,14 @@ bool Checksum::Tombstone(leveldb::WriteBatch* batch, const Type& type,
   CHECK(!id.empty());
   CHECK(!root_id.empty());
   ChecksumValue value;
-  if (!ReadEntry(db_, ObjectKey(id), &value)) return false;
-  batch->Delete(ObjectKey(id));
+  if (!ReadEntry(db_, ChecksumObjectKey(id), &value)) return false;
+  batch->Delete(ChecksumObjectKey(id));
   return true;
 }
 
 void Checksum::Withdraw(leveldb::WriteBatch* batch) const {
-  for (const std::string& prefix : {ObjectKey(""), SafeKey("")}) {
+  for (const std::string& prefix :
+       {ChecksumObjectKey(""), ChecksumSafeKey("")}) {
     for (db::Scan scan(db_, prefix); scan.Valid(); scan.Next()) {
       batch->Delete(scan.key());
     }
@@ -194,7 +201,7 @@ void Checksum::AddRootData(proto::api::ChecksumRequest* request,
     proto::api::RootData* root_data = request->add_root_data();
     root_data->set_root_id(root_id);
     ChecksumValue value;
-    ReadEntry(db_, RootKey(root_id), &value, snapshot.read_options());
+    ReadEntry(db_, ChecksumRootKey(root_id), &value, snapshot.read_options());
     CopyReceipt(value, root_data);
   }
 }
@@ -204,20 +211,20 @@ void Checksum::FillObjectRequest(const std::string& root_id,
   request->set_id(root_id);
   UseReceipts(request);
   ChecksumValue value;
-  ReadEntry(db_, RootKey(root_id), &value);
+  ReadEntry(db_, ChecksumRootKey(root_id), &value);
   CopyReceipt(value, request);
 }
 
 void Checksum::ReadRootReceipt(const std::string& root_id, Root* root) const {
   ChecksumValue value;
-  ReadEntry(db_, RootKey(root_id), &value);
+  ReadEntry(db_, ChecksumRootKey(root_id), &value);
   CopyReceipt(value, root);
 }
 
 bool Checksum::WriteRootReceipt(const proto::api::RootData& root_data,
                                 Changes* changes) {
   if (!root_data.has_receipt()) return true;
-  const std::string key = RootKey(root_data.root_id());
+  const std::string key = ChecksumRootKey(root_data.root_id());
   ChecksumValue value;
   const db::ReadWatch reads;
   ReadEntry(db_, key, &value);
@@ -228,7 +235,7 @@ bool Checksum::WriteRootReceipt(const proto::api::RootData& root_data,
 }
 
 void Checksum::ClearRootReceipt(const std::string& root_id, Changes* changes) {
-  const std::string key = RootKey(root_id);
+  const std::string key = ChecksumRootKey(root_id);
   ChecksumValue value;
   ReadEntry(db_, key, &value);
   if (!value.has_receipt()) return;
@@ -239,7 +246,8 @@ void Checksum::ClearRootReceipt(const std::string& root_id, Changes* changes) {
 
 bool Checksum::ReadObjectChecksum(const std::string& id,
                                   ChecksumValue* value) const {
-  return !ID::IsCellSectionId(id) && ReadEntry(db_, ObjectKey(id), value);
+  return !ID::IsCellSectionId(id) &&
+         ReadEntry(db_, ChecksumObjectKey(id), value);
 }
 
 void Checksum::ReadObjectHashes(const Ids& ids,
@@ -248,7 +256,8 @@ void Checksum::ReadObjectHashes(const Ids& ids,
   for (const std::string& id : ids) {
     ChecksumValue value;
     if (!ID::IsCellSectionId(id) &&
-        ReadEntry(db_, ObjectKey(id), &value, snapshot.read_options())) {
+        ReadEntry(db_, ChecksumObjectKey(id), &value,
+                  snapshot.read_options())) {
       (*hashes)[id] = value.hash();
     }
   }
@@ -269,7 +278,7 @@ void Checksum::RemoveDestroyedRootIds(const Ids& root_ids) {
 bool Checksum::MarkRootIdSafeToOpen(const std::string& root_id) {
   CHECK(!ID::IsTempId(root_id));
   if (IsRootIdSafeToOpen(root_id)) return true;
-  if (!db_->Put(SafeKey(root_id), "").ok()) return false;
+  if (!db_->Put(ChecksumSafeKey(root_id), "").ok()) return false;
   Lock lock(&safe_mutex_);
   safe_root_ids_.insert(root_id);
   return true;
@@ -278,7 +287,7 @@ bool Checksum::MarkRootIdSafeToOpen(const std::string& root_id) {
 void Checksum::MarkRootIdSafeToOpen(const std::string& root_id,
                                     leveldb::WriteBatch* batch) {
   CHECK(!ID::IsTempId(root_id));
-  batch->Put(SafeKey(root_id), "");
+  batch->Put(ChecksumSafeKey(root_id), "");
   Lock lock(&safe_mutex_);
   safe_root_ids_.insert(root_id);
 }
@@ -299,8 +308,8 @@ bool Checksum::PromoteFreshRoots(Changes* changes) {
   if (fresh.empty()) return true;
   leveldb::WriteBatch batch;
   for (const std::string& root_id : fresh) {
-    batch.Delete(FreshKey(root_id));
-    batch.Put(SafeKey(root_id), "");
+    batch.Delete(ChecksumFreshKey(root_id));
+    batch.Put(ChecksumSafeKey(root_id), "");
   }
   if (!Storage::CheckWriteStatus(db_->Write(&batch), changes,
                                  network_delegate_)) {
@@ -313,11 +322,11 @@ bool Checksum::PromoteFreshRoots(Changes* changes) {
 
 bool Checksum::HasOpened(const std::string& root_id) const {
   std::string value;
-  return db_->Get(OpenedKey(root_id), &value).ok();
+  return db_->Get(ChecksumOpenedKey(root_id), &value).ok();
 }
 
 bool Checksum::MarkOpened(const std::string& root_id) {
-  return db_->Put(OpenedKey(root_id), "").ok();
+  return db_->Put(ChecksumOpenedKey(root_id), "").ok();
 }
 
 bool Checksum::Verify(Storage* storage, const std::string& id_prefix) const {
@@ -326,7 +335,7 @@ bool Checksum::Verify(Storage* storage, const std::string& id_prefix) const {
       ReadPartChecksums(*storage, id_prefix);
   size_t examined = 0;
   size_t mismatches = 0;
-  for (db::Scan scan(db_, snapshot, ObjectKey(id_prefix)); scan.Valid();
+  for (db::Scan scan(db_, snapshot, ChecksumObjectKey(id_prefix)); scan.Valid();
        scan.Next()) {
     ++examined;
     ChecksumValue stored;
