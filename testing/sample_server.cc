@@ -5,12 +5,12 @@
 #include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
-#include <zlib.h>
 
 #include <algorithm>
 #include <sstream>
 
 #include "api.pb.h"
+#include "platform/gzip.h"
 #include "syncer/core/bytes.h"
 #include "syncer/core/log.h"
 #include "testing/wait.h"
@@ -23,24 +23,6 @@ using Reply = SampleServer::Reply;
 
 std::string Path(const std::string& name) {
   return name.starts_with("/") ? name : "/2/" + name;
-}
-
-std::string Gunzip(const std::string& data) {
-  z_stream stream = {};
-  inflateInit2(&stream, 15 + 16);
-  stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(data.data()));
-  stream.avail_in = data.size();
-  std::string result;
-  int status = Z_OK;
-  while (status == Z_OK) {
-    char buffer[1 << 16];
-    stream.next_out = reinterpret_cast<Bytef*>(buffer);
-    stream.avail_out = sizeof(buffer);
-    status = inflate(&stream, Z_NO_FLUSH);
-    result.append(buffer, sizeof(buffer) - stream.avail_out);
-  }
-  inflateEnd(&stream);
-  return result;
 }
 
 // Adds what has arrived to `data`. False if the client has hung up.
@@ -83,7 +65,7 @@ bool ReceiveRequest(int socket, Request* request) {
   }
   request->body = data.substr(head_size);
   if (request->headers.count("content-encoding") > 0) {
-    request->body = Gunzip(request->body);
+    request->body = platform::Gunzip(request->body, INT32_MAX, {}).value_or("");
   }
   return true;
 }
