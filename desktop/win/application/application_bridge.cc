@@ -75,10 +75,6 @@ std::string ResourcesDirectory(const std::filesystem::path& directory,
       .string();
 }
 
-double MillisecondsSince(int64_t steady_usec) {
-  return (syncer::steady_timestamp() - steady_usec) / 1000.0;
-}
-
 }  // namespace
 
 ApplicationBridge::ApplicationBridge() = default;
@@ -220,8 +216,8 @@ ApplicationBridge::InitStatus ApplicationBridge::Initialize(
       resources_directory_, /*use_updater=*/false);
   workspace_->application->SetNotificationSource(syncer::Source::NOTIFY);
   state_ = State::INITIALIZED;
-  LOG(INFO) << "APPLICATION Initialized in " << MillisecondsSince(start_usec)
-            << "ms";
+  LOG(INFO) << "APPLICATION Initialized in "
+            << syncer::MillisecondsSince(start_usec) << "ms";
   return InitStatus::OK;
 }
 
@@ -233,8 +229,8 @@ bool ApplicationBridge::InitializeIndexes() {
   syncer::Changes changes(syncer::Changes::EDITOR);
   const bool success = workspace->database->InitializeIndexes(
       *std::exchange(workspace->primed_objects, nullptr), &changes);
-  LOG(INFO) << "APPLICATION Loaded indexes in " << MillisecondsSince(start_usec)
-            << "ms";
+  LOG(INFO) << "APPLICATION Loaded indexes in "
+            << syncer::MillisecondsSince(start_usec) << "ms";
   return success;
 }
 
