@@ -139,12 +139,12 @@ void EditorOpenThreadFloor(benchmark::State& state) {
   const FromJsResponse answer =
       loading.Load(LoadData::Request::BulkLoad::THREAD);
   std::vector<std::string> ids;
-  ForEachPayloadObject(answer.load_data().objects(),
-                       [&](const std::string& id, const Type&,
-                           const google::protobuf::Message&) {
-                         ids.push_back(id);
-                         return true;
-                       });
+  ForEachPayloadObject(
+      answer.load_data().objects(),
+      [&](const std::string& id, const Type&, const AnyRecord&) {
+        ids.push_back(id);
+        return true;
+      });
   CHECK(ids.size() > 5000);
   loading.host().bridge.Destroy();
   Database database;

@@ -21,7 +21,7 @@ void SaveEcho::Answer(const proto::api::SavePayloadsRequest& request,
 }
 
 // Goes through a message and all that it holds.
-void SaveEcho::Take(google::protobuf::Message* message) {
+void SaveEcho::Take(AnyRecord* message) {
   const Reflection* reflection = message->GetReflection();
   const auto find = [message](const char* name) {
     return message->GetDescriptor()->FindFieldByName(name);

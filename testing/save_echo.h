@@ -5,10 +5,7 @@
 #include <string>
 
 #include "syncer/core/mutex.h"
-
-namespace google::protobuf {
-class Message;
-}
+#include "syncer/core/types/any_record.h"
 
 namespace proto::api {
 class SavePayloadsRequest;
@@ -26,7 +23,7 @@ class SaveEcho {
               proto::api::SyncerResponse* response);
 
  private:
-  void Take(google::protobuf::Message* message);
+  void Take(AnyRecord* message);
   std::string ServerId(const std::string& id);
 
   Mutex mutex_;

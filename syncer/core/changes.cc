@@ -61,8 +61,7 @@ Changes Changes::Clone() const {
   return copy;
 }
 
-void Changes::AddObject(const Type& type,
-                        const google::protobuf::Message& object,
+void Changes::AddObject(const Type& type, const AnyRecord& object,
                         bool add_index_changes) {
   const std::string id = type.id(object);
   const proto::id::Type id_type = ID::Type(id);
@@ -79,7 +78,7 @@ void Changes::AddObject(const Type& type,
       PRIMED_TYPES_.contains(id_type) || type.dirty(object);
   if (copied && Type::Get(id).IsRecord(object)) {
     // Null for an id of a new form.
-    google::protobuf::Message* copy = AddPayloadObject(data_.get(), id);
+    AnyRecord* copy = AddPayloadObject(data_.get(), id);
     if (copy) copy->CopyFrom(object);
   }
 }

@@ -9,9 +9,8 @@
 #include <utility>
 #include <vector>
 
-namespace google::protobuf {
-class Message;
-}
+#include "syncer/core/types/any_record.h"
+
 namespace proto::id {
 enum Type : int;
 }
@@ -64,7 +63,7 @@ class Changes {
 
   // Records one written object. Only the first record of an id counts. With
   // `add_index_changes` the indexes that it belongs to count as changed too.
-  void AddObject(const Type& type, const google::protobuf::Message& object,
+  void AddObject(const Type& type, const AnyRecord& object,
                  bool add_index_changes);
 
   // Records that the object's entry in an index changed. `in_place` means that

@@ -64,8 +64,7 @@ void CopyReceipt(const ChecksumValue& value, Target* target) {
 }
 
 // The server gives such sections no checksum.
-bool IsAntimatterSection(const Type& type,
-                         const google::protobuf::Message& record) {
+bool IsAntimatterSection(const Type& type, const AnyRecord& record) {
   return type.type() == proto::id::SECTION &&
          static_cast<const Section&>(record).is_antimatter_section();
 }
@@ -83,7 +82,7 @@ std::map<std::string, ChecksumValue> ReadPartChecksums(
   std::map<std::string, ChecksumValue> values;
   storage.ForEachObject(
       [&values](const Type& type, const leveldb::Slice& id,
-                const google::protobuf::Message& record) {
+                const AnyRecord& record) {
         if (ID::IsTempId(id) || !type.keeps_checksums()) return;
         const uint64_t part_checksum = type.part_checksum(record);
         if (part_checksum == 0 && !IsAntimatterSection(type, record)) {
@@ -103,8 +102,7 @@ std::map<std::string, ChecksumValue> ReadPartChecksums(
 }  // namespace
 
 void Checksum::Update(leveldb::WriteBatch* batch, const Type& type,
-                      const google::protobuf::Message& record,
-                      Source_Type source) {
+                      const AnyRecord& record, Source_Type source) {
   const std::string id = type.id(record);
   const std::string root_id = type.root_id(record);
   const int64_t sequence = type.sequence(record);
@@ -138,7 +136,7 @@ void Checksum::Update(leveldb::WriteBatch* batch, const Type& type,
 }
 
 bool Checksum::Tombstone(leveldb::WriteBatch* batch, const Type& type,
-                         const google::protobuf::Message& record) {
+                         const AnyRecord& record) {
   const std::string id = type.id(record);
   const std::string root_id = type.root_id(record);
   CHECK(!ID::IsTempId(id));

@@ -9,9 +9,9 @@
 #include <string>
 
 #include "syncer/core/mutex.h"
+#include "syncer/core/types/any_record.h"
 
 namespace google::protobuf {
-class Message;
 template <typename Element>
 class RepeatedPtrField;
 }  // namespace google::protobuf
@@ -57,11 +57,11 @@ class Checksum {
   // Adds to the batch what a record without local changes is worth. Its id must
   // be permanent, its root id not empty, its sequence not 0.
   void Update(leveldb::WriteBatch* batch, const Type& type,
-              const google::protobuf::Message& record, Source_Type source);
+              const AnyRecord& record, Source_Type source);
 
   // Adds the end of the record's entry to the batch. False when it has none.
   bool Tombstone(leveldb::WriteBatch* batch, const Type& type,
-                 const google::protobuf::Message& record);
+                 const AnyRecord& record);
 
   // For a store that has lost records, it is not known which: adds the end of
   // all records' entries, all receipts and all marks of safe roots to the

@@ -239,9 +239,7 @@ TEST(Soak, NothingIsLostOrDoubled) {
   size_t messages = 0;
   database->storage()->ReadType(
       proto::id::MESSAGE,
-      [&](const leveldb::Slice&, const google::protobuf::Message&) {
-        ++messages;
-      });
+      [&](const leveldb::Slice&, const AnyRecord&) { ++messages; });
   EXPECT_EQ(messages, texts.size() + server.message_ids().size());
 }
 

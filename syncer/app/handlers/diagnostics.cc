@@ -20,8 +20,7 @@ namespace {
 template <typename T, typename List>
 void AddRecordsOfThread(const Storage& storage, proto::id::Type type,
                         const std::set<std::string>& thread_ids, List* list) {
-  storage.ReadType(type, [&](const leveldb::Slice&,
-                             const google::protobuf::Message& message) {
+  storage.ReadType(type, [&](const leveldb::Slice&, const AnyRecord& message) {
     const T& record = static_cast<const T&>(message);
     if (thread_ids.contains(record.thread_id())) *list->Add() = record;
   });

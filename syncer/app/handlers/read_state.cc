@@ -176,7 +176,7 @@ bool Handlers::MarkAllThreadsRead(const MarkAllThreadsRead_Request& request,
   std::vector<std::string> ids;
   database_->storage()->ReadType(
       proto::id::THREAD,
-      [&](const leveldb::Slice& id, const google::protobuf::Message& record) {
+      [&](const leveldb::Slice& id, const AnyRecord& record) {
         if (is_meant(static_cast<const Thread&>(record))) {
           ids.push_back(id.ToString());
         }

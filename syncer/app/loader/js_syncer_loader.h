@@ -10,6 +10,8 @@
 #include <unordered_map>
 #include <vector>
 
+#include "syncer/core/types/any_record.h"
+
 namespace syncer {
 
 class Database;
@@ -46,13 +48,12 @@ class JsSyncerLoader {
   // The record as it stands in the response, or null. What is `counted` is
   // limited for mobile clients: the rest is left to a further request, which
   // the response names.
-  google::protobuf::Message* LoadObject(const std::string& id,
-                                        bool counted = false);
+  AnyRecord* LoadObject(const std::string& id, bool counted = false);
 
   // The same when it is a T, else null.
   template <typename T>
   T* Load(const std::string& id, bool counted = false) {
-    google::protobuf::Message* record = LoadObject(id, counted);
+    AnyRecord* record = LoadObject(id, counted);
     return record && record->GetDescriptor() == T::descriptor()
                ? static_cast<T*>(record)
                : nullptr;
@@ -118,7 +119,7 @@ class JsSyncerLoader {
 
   int loaded_count_ = 0;
   size_t loaded_bytes_ = 0;
-  std::unordered_map<std::string, google::protobuf::Message*> objects_;
+  std::unordered_map<std::string, AnyRecord*> objects_;
   std::map<std::string, const LoadData_Response_Index*> indexes_;
   int annotated_messages_ = 0;               // whose annotations are loaded
   std::vector<std::string> thumbnail_keys_;  // not stored

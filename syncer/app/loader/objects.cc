@@ -14,7 +14,7 @@ constexpr int kMobileCount = 1000;
 constexpr size_t kMobileBytes = 200000;
 
 // Clears what the editor has no use for.
-void Trim(google::protobuf::Message* record) {
+void Trim(AnyRecord* record) {
   if (record->GetDescriptor() == Thread::descriptor()) {
     static_cast<Thread*>(record)->clear_search_data();
   } else if (record->GetDescriptor() == Section::descriptor()) {
@@ -36,8 +36,7 @@ JsSyncerLoader::JsSyncerLoader(Database* database, Metrics* metrics,
       request_(request),
       response_(response) {}
 
-google::protobuf::Message* JsSyncerLoader::LoadObject(const std::string& id,
-                                                      bool counted) {
+AnyRecord* JsSyncerLoader::LoadObject(const std::string& id, bool counted) {
   if (ID::Type(id) == proto::id::CELL_SECTION) {
     LOG(WARN) << "Cell " << id << " should not be loaded directly.";
     return nullptr;
@@ -51,8 +50,7 @@ google::protobuf::Message* JsSyncerLoader::LoadObject(const std::string& id,
     return nullptr;
   }
 
-  google::protobuf::Message* record =
-      AddPayloadObject(response_->mutable_objects(), id);
+  AnyRecord* record = AddPayloadObject(response_->mutable_objects(), id);
   if (!record || !database_->LoadObject(id, record, true) ||
       Type::Get(id).id(*record).empty()) {
     if (record) record->Clear();  // of what a damaged value left

@@ -91,8 +91,8 @@ void SavePayloadsLoop::BuildUnsavedChanges(
     UnsavedChanges* unsaved_changes) {
   std::map<std::string, std::set<std::string>> ids_by_thread;
   ForEachPayloadObject(
-      request.payloads(), [&](const std::string& id, const Type& type,
-                              const google::protobuf::Message& record) {
+      request.payloads(),
+      [&](const std::string& id, const Type& type, const AnyRecord& record) {
         if (type.type() == proto::id::SECTION ||
             (type.type() == proto::id::MESSAGE && ID::IsTempId(id))) {
           ids_by_thread[type.root_id(record)].insert(id);

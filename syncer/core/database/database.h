@@ -20,9 +20,9 @@
 #include "syncer/core/preferences.h"
 #include "syncer/core/presence.h"
 #include "syncer/core/storage/storage.h"
+#include "syncer/core/types/any_record.h"
 
 namespace google::protobuf {
-class Message;
 template <typename Element>
 class RepeatedPtrField;
 }  // namespace google::protobuf
@@ -197,8 +197,7 @@ class Database {
     }
     return record;
   }
-  bool LoadObject(const std::string& id, google::protobuf::Message* record,
-                  bool follow);
+  bool LoadObject(const std::string& id, AnyRecord* record, bool follow);
 
   bool HasObject(const std::string& id, bool follow) const;
 
@@ -254,8 +253,7 @@ class Database {
   bool UpgradeIndexes(const IndexUpgrade& upgrade);
   bool ForceResyncForType(
       proto::id::Type type,
-      const std::function<bool(const google::protobuf::Message&)>& selected =
-          nullptr);
+      const std::function<bool(const AnyRecord&)>& selected = nullptr);
 
   // In reads.cc.
   void RecordLoadMetric(const std::string& id, NetworkDelegate* delegate);

@@ -12,8 +12,8 @@
 
 namespace syncer {
 
-bool Database::LoadObject(const std::string& id,
-                          google::protobuf::Message* record, bool follow) {
+bool Database::LoadObject(const std::string& id, AnyRecord* record,
+                          bool follow) {
   if (NetworkDelegate* const delegate = network_delegate_) {
     RecordLoadMetric(id, delegate);
   }

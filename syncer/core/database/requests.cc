@@ -44,7 +44,7 @@ void SetSecretPath(const Thread& thread, SecretPath* secret_path) {
 std::set<std::string> ThreadIds(const Payload& payload) {
   std::set<std::string> ids;
   ForEachPayloadObject(payload, [&](const std::string&, const Type& type,
-                                    const google::protobuf::Message& record) {
+                                    const AnyRecord& record) {
     const std::string root_id = type.root_id(record);
     if (ID::Type(root_id) == proto::id::THREAD) ids.insert(root_id);
     return true;

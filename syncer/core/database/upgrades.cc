@@ -26,8 +26,8 @@ struct Database::IndexUpgrade {
   // The indexes whose names begin so after the type's, and what adds one
   // record's entry to them, if it has any. Else all indexes of the type.
   const char* family = "";
-  bool (*add_entry)(const google::protobuf::Message& record,
-                    leveldb::WriteBatch* batch, Changes* changes) = nullptr;
+  bool (*add_entry)(const AnyRecord& record, leveldb::WriteBatch* batch,
+                    Changes* changes) = nullptr;
 
   std::string preference() const {
     const std::string name = family;
@@ -48,8 +48,8 @@ bool RepliesAreOn(Preferences* preferences) {
   return state.teams_replies();
 }
 
-bool AddTopLevelMessage(const google::protobuf::Message& record,
-                        leveldb::WriteBatch* batch, Changes* changes) {
+bool AddTopLevelMessage(const AnyRecord& record, leveldb::WriteBatch* batch,
+                        Changes* changes) {
   const auto& message = static_cast<const Message&>(record);
   if (message.type() != proto::threads::MessageEnum::MESSAGE ||
       message.has_annotation() || message.deleted()) {
@@ -114,8 +114,7 @@ bool Database::PerformUpgrades() {
          DoOnce("resync_robot_thread_members",
                 [this] {
                   return ForceResyncForType(
-                      proto::id::THREAD_MEMBER,
-                      [](const google::protobuf::Message& member) {
+                      proto::id::THREAD_MEMBER, [](const AnyRecord& member) {
                         return static_cast<const ThreadMember&>(member).robot();
                       });
                 }) &&
@@ -135,8 +134,7 @@ bool Database::UpgradeIndexes(const IndexUpgrade& upgrade) {
     index_->Clear(batch, type.prototype()->GetDescriptor()->name() + "/" +
                              upgrade.family);
     storage_->ReadType(
-        upgrade.type,
-        [&](const leveldb::Slice&, const google::protobuf::Message& record) {
+        upgrade.type, [&](const leveldb::Slice&, const AnyRecord& record) {
           Changes unreported(Changes::EDITOR);
           if (!upgrade.add_entry) {
             type.UpdateIndexes(batch, storage_.get(), user_id_, record,
@@ -161,22 +159,21 @@ bool Database::RebuildIndexes(Changes* changes) {
 
   const auto write_anew = [&](leveldb::WriteBatch* batch) {
     index_->ClearAll(batch);
-    const auto update = [&](const Type& type,
-                            const google::protobuf::Message& record) {
+    const auto update = [&](const Type& type, const AnyRecord& record) {
       type.UpdateIndexes(batch, storage_.get(), user_id_, record,
                          /*remove=*/false, changes);
     };
     storage_->ForEachObject(
-        [&](const Type& type, const leveldb::Slice&,
-            const google::protobuf::Message& record) { update(type, record); },
+        [&](const Type& type, const leveldb::Slice&, const AnyRecord& record) {
+          update(type, record);
+        },
         "");
     // Their keys are of another form, which that walk does not visit.
     const Type& views = Type::Get(proto::id::TAVREL_RECORD_VIEW);
-    storage_->ReadType(
-        views.type(),
-        [&](const leveldb::Slice&, const google::protobuf::Message& record) {
-          update(views, record);
-        });
+    storage_->ReadType(views.type(),
+                       [&](const leveldb::Slice&, const AnyRecord& record) {
+                         update(views, record);
+                       });
   };
   if (!storage_->WriteKeys(write_anew, changes)) return false;
   LOG(INFO) << "Upgraded indexes for all types in " << MillisecondsSince(start)
@@ -186,7 +183,7 @@ bool Database::RebuildIndexes(Changes* changes) {
 
 bool Database::ForceResyncForType(
     proto::id::Type type,
-    const std::function<bool(const google::protobuf::Message&)>& selected) {
+    const std::function<bool(const AnyRecord&)>& selected) {
   const std::string& name = proto::id::Type_Name(type);
   LOG(INFO) << "Forcing resync for " << name;
   const int64_t start = steady_timestamp();

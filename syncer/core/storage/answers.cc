@@ -195,11 +195,11 @@ class Storage::AnswerMerge {
  private:
   bool MergeRecords();
   bool MergeRecord(const std::string& id, const Type& type,
-                   const Message& answer);
-  bool TellsMore(const Type& type, const Message& answer,
-                 const Message& local) const;
-  void ReplaceTempId(const Type& type, const Message& answer,
-                     const Message& local);
+                   const AnyRecord& answer);
+  bool TellsMore(const Type& type, const AnyRecord& answer,
+                 const AnyRecord& local) const;
+  void ReplaceTempId(const Type& type, const AnyRecord& answer,
+                     const AnyRecord& local);
   void MoveChunk(const std::string& old_thread_id,
                  const std::string& old_row_id, const std::string& thread_id,
                  const std::string& row_id, const std::string& document_id);
@@ -231,7 +231,7 @@ bool Storage::SavePayloads(const Payload& sent, const Payload& answer,
 bool Storage::AnswerMerge::Run() {
   storage_->last_save_payloads_usec_ = steady_timestamp();
   ForEachPayloadObject(
-      sent_, [this](const std::string& id, const Type&, const Message&) {
+      sent_, [this](const std::string& id, const Type&, const AnyRecord&) {
         sent_ids_.insert(id);
         return true;
       });
@@ -245,7 +245,7 @@ bool Storage::AnswerMerge::Run() {
   }
   if (!ForEachPayloadObject(
           sent_, [this](const std::string& id, const Type& type,
-                        const Message&) { return RevertRecord(id, type); })) {
+                        const AnyRecord&) { return RevertRecord(id, type); })) {
     return false;
   }
   // A cell that could not be stored must not be taken for one left out.
@@ -259,16 +259,16 @@ bool Storage::AnswerMerge::Run() {
 bool Storage::AnswerMerge::MergeRecords() {
   const std::vector<const Section*> sections = NewParentsFirst(answer_);
   auto next_section = sections.begin();
-  return ForEachPayloadObject(
-      answer_, [&](const std::string&, const Type& type, const Message& next) {
-        const Message& answer =
-            type.type() == proto::id::SECTION ? **next_section++ : next;
-        return MergeRecord(type.id(answer), type, answer);
-      });
+  return ForEachPayloadObject(answer_, [&](const std::string&, const Type& type,
+                                           const AnyRecord& next) {
+    const AnyRecord& answer =
+        type.type() == proto::id::SECTION ? **next_section++ : next;
+    return MergeRecord(type.id(answer), type, answer);
+  });
 }
 
 bool Storage::AnswerMerge::MergeRecord(const std::string& id, const Type& type,
-                                       const Message& answer) {
+                                       const AnyRecord& answer) {
   const std::string temp_id = type.temp_id(answer);
   answered_ids_.insert(id);
   if (!temp_id.empty()) answered_ids_.insert(temp_id);
@@ -325,8 +325,8 @@ bool Storage::AnswerMerge::MergeRecord(const std::string& id, const Type& type,
 
 // Whether the answer has something for a record that is stored under its own
 // id.
-bool Storage::AnswerMerge::TellsMore(const Type& type, const Message& answer,
-                                     const Message& local) const {
+bool Storage::AnswerMerge::TellsMore(const Type& type, const AnyRecord& answer,
+                                     const AnyRecord& local) const {
   if (IsNewer(type, answer, local)) return true;
   if (!type.pending(local)) return false;
   const int64_t sequence = type.sequence(answer);
@@ -352,8 +352,8 @@ bool Storage::AnswerMerge::TellsMore(const Type& type, const Message& answer,
 // The server gave a record made here its id: nothing stays under the old one,
 // and what refers to it follows.
 void Storage::AnswerMerge::ReplaceTempId(const Type& type,
-                                         const Message& answer,
-                                         const Message& local) {
+                                         const AnyRecord& answer,
+                                         const AnyRecord& local) {
   const std::string id = type.id(answer);
   const std::string temp_id = type.id(local);
   changes_->AddTempId(temp_id, id);

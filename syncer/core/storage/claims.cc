@@ -127,7 +127,7 @@ bool Storage::ClaimRecords(Payload* payload, leveldb::WriteBatch* batch) {
       return true;
     }
     claimed = true;
-    Message* sent = AddPayloadObject(payload, id);
+    AnyRecord* sent = AddPayloadObject(payload, id);
     sent->CopyFrom(*record);
     ClearLocalFields(sent);
     MoveDirtyToPending(record.get());

@@ -41,8 +41,8 @@ void ForEachReference(
   if (descriptor == Section::descriptor()) {
     const auto& section = static_cast<const Section&>(record);
     for (const std::string& id : section.parents().ids()) callback(id);
-  } else if (descriptor == syncer::Message::descriptor()) {
-    callback(static_cast<const syncer::Message&>(record).annotation().id());
+  } else if (descriptor == Message::descriptor()) {
+    callback(static_cast<const Message&>(record).annotation().id());
   }
 }
 
@@ -79,8 +79,8 @@ std::set<std::string> Storage::DirtyRootIds() const {
   return root_ids;
 }
 
-bool Storage::ReadWritten(const leveldb::Slice& id, Message* record) const {
-  const Message* written =
+bool Storage::ReadWritten(const leveldb::Slice& id, AnyRecord* record) const {
+  const AnyRecord* written =
       write_state_ ? write_state_->Find(id.ToString()) : nullptr;
   if (written == nullptr) return Read(id, record, /*follow=*/true);
   if (written->GetDescriptor() != record->GetDescriptor()) return false;
@@ -139,7 +139,8 @@ void Storage::ReplaceIdInDirtyObjects(leveldb::WriteBatch* batch,
   }
 }
 
-void Storage::UpdateDirtyObject(const leveldb::Slice& id, const Message& record,
+void Storage::UpdateDirtyObject(const leveldb::Slice& id,
+                                const AnyRecord& record,
                                 leveldb::WriteBatch* batch) {
   if (ID::Type(id) == proto::id::CELL_SECTION) {
     LOG(WARN) << "Did not save write to cell: " << id.ToString();

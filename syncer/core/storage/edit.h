@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "syncer/core/storage/storage.h"
+#include "syncer/core/types/any_record.h"
 
 namespace syncer {
 
@@ -55,8 +56,7 @@ class Edit {
 
   // Has the record written, and the fields sent. Without fields it is written
   // only.
-  void Changed(google::protobuf::Message* record,
-               std::initializer_list<int> fields = {});
+  void Changed(AnyRecord* record, std::initializer_list<int> fields = {});
 
   // Writes all changed and created records in one batch. Where a later step
   // reads an index that an earlier one changes, commit there and go on. True
@@ -65,11 +65,9 @@ class Edit {
   bool Commit();
 
  private:
-  google::protobuf::Message* ReadRecord(const std::string& id,
-                                        const google::protobuf::Message& empty,
-                                        bool follow);
-  google::protobuf::Message* CreateRecord(
-      const std::string& id, const google::protobuf::Message& empty);
+  AnyRecord* ReadRecord(const std::string& id, const AnyRecord& empty,
+                        bool follow);
+  AnyRecord* CreateRecord(const std::string& id, const AnyRecord& empty);
   void TakeLock();
 
   Storage* const storage_;
@@ -77,8 +75,8 @@ class Edit {
   const db::ReadWatch reads_;
   std::unique_ptr<Lock> lock_;
   // By the id that the record itself has.
-  std::map<std::string, std::unique_ptr<google::protobuf::Message>> records_;
-  std::vector<google::protobuf::Message*> changed_;  // in the order of writing
+  std::map<std::string, std::unique_ptr<AnyRecord>> records_;
+  std::vector<AnyRecord*> changed_;  // in the order of writing
 };
 
 }  // namespace syncer

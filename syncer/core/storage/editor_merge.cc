@@ -312,7 +312,7 @@ bool Storage::UpdateFromEditor(
     if (chunk) chunks.push_back(std::move(*chunk));
   }
 
-  std::vector<Message*> records = document.changed();
+  std::vector<AnyRecord*> records = document.changed();
   if (records.empty() && chunks.empty()) return write.Commit();
   // An edited personal document comes up in the inbox, once a day.
   auto thread = Read<Thread>(thread_id);

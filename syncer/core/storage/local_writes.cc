@@ -57,19 +57,19 @@ double SaveDelay(int64_t since_last_save_usec, bool content_only,
 
 }  // namespace
 
-bool Storage::Write(Message* record, Changes* changes) {
-  return Write(std::vector<Message*>{record}, changes);
+bool Storage::Write(AnyRecord* record, Changes* changes) {
+  return Write(std::vector<AnyRecord*>{record}, changes);
 }
 
-bool Storage::Write(const std::vector<Message*>& records, Changes* changes) {
+bool Storage::Write(const std::vector<AnyRecord*>& records, Changes* changes) {
   WriteState write(this, changes);
   return WriteLocalObjects(records, {}, &write);
 }
 
-bool Storage::WriteLocalObjects(const std::vector<Message*>& records,
+bool Storage::WriteLocalObjects(const std::vector<AnyRecord*>& records,
                                 const std::vector<CellChunk>& chunks,
                                 WriteState* write) {
-  for (const Message* record : records) {
+  for (const AnyRecord* record : records) {
     if (!CanWrite(*record)) return false;
   }
   const Source_Type source = write->changes()->origin() == Changes::EDITOR
@@ -79,11 +79,11 @@ bool Storage::WriteLocalObjects(const std::vector<Message*>& records,
   bool content_only = true;
   std::set<std::string> root_ids;
 
-  for (const Message* record : records) {
+  for (const AnyRecord* record : records) {
     const Type& type = Type::Get(*record);
     const std::string id = type.id(*record);
     const auto stored = ReadStored(id);
-    const Message* existing = write->Find(id);
+    const AnyRecord* existing = write->Find(id);
     if (existing == nullptr) existing = stored.get();
     if (existing != nullptr) write->OverwriteExisting(type, *record, *existing);
     write->WriteObject(type, *record, source);

@@ -162,7 +162,7 @@ void Storage::DereferenceParcel(Parcel_Type type, const std::string& key) {
 bool Storage::DereferenceDeletedDocumentThumbnails(Changes* changes) {
   WriteState write(this, changes);
   ReadType(proto::id::DOCUMENT,
-           [this](const Slice& /*id*/, const Message& document) {
+           [this](const Slice& /*id*/, const AnyRecord& document) {
              Type::Get(proto::id::DOCUMENT)
                  .DereferenceParcels(this, document, /*removing=*/false);
            });

@@ -30,7 +30,7 @@ bool GetRecord(const db::DB* db, const Type& type, const Slice& id,
 
 }  // namespace
 
-bool Storage::Read(const Slice& id, Message* record, bool follow) const {
+bool Storage::Read(const Slice& id, AnyRecord* record, bool follow) const {
   if (ID::IsNavigationId(id)) return false;
   const proto::id::Type id_type = ID::Type(id);
   if (id_type == proto::id::CELL_SECTION) {
@@ -71,8 +71,7 @@ std::optional<std::string> Storage::ReplacementOfIndex(
   return name.substr(0, id_begin) + *new_id;
 }
 
-std::unique_ptr<google::protobuf::Message> Storage::ReadStored(
-    const Slice& id) const {
+std::unique_ptr<AnyRecord> Storage::ReadStored(const Slice& id) const {
   const Type& type = Type::Get(id);
   auto record = HasObjectKey(type.type()) ? type.New() : nullptr;
   if (!record || !GetRecord(db_, type, id, record.get())) return nullptr;
@@ -81,8 +80,8 @@ std::unique_ptr<google::protobuf::Message> Storage::ReadStored(
 
 void Storage::ReadType(
     proto::id::Type id_type,
-    const std::function<void(const Slice& id, const Message& record)>& callback)
-    const {
+    const std::function<void(const Slice& id, const AnyRecord& record)>&
+        callback) const {
   const Type& type = Type::Get(id_type);
   if (!CanScan(id_type) || type.prototype() == nullptr) return;
   const auto record = type.New();
@@ -101,7 +100,7 @@ void Storage::LoadType(proto::id::Type id_type, Payload* payload) const {
   const auto* reflection = payload->GetReflection();
   for (db::Scan scan(db_, ObjectKey(id_type, ""), /*fill_cache=*/false);
        scan.Valid(); scan.Next()) {
-    Message* record = reflection->AddMessage(payload, field);
+    AnyRecord* record = reflection->AddMessage(payload, field);
     if (!ParseRecord(type, scan.key(), scan.value(), record)) {
       reflection->RemoveLast(payload, field);
     }
@@ -110,7 +109,7 @@ void Storage::LoadType(proto::id::Type id_type, Payload* payload) const {
 
 void Storage::ForEachObject(
     const std::function<void(const Type& type, const Slice& id,
-                             const Message& record)>& callback,
+                             const AnyRecord& record)>& callback,
     const std::string& id_prefix) const {
   const db::Snapshot snapshot(db_);
   for (db::Scan scan(db_, snapshot, "object/", /*fill_cache=*/false);

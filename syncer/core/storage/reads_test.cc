@@ -62,8 +62,7 @@ TEST_F(ReadsTest, WalksOverRecords) {
 
   Texts ids;
   storage()->ForEachObject(
-      [&](const Type& type, const leveldb::Slice& id,
-          const google::protobuf::Message& record) {
+      [&](const Type& type, const leveldb::Slice& id, const AnyRecord& record) {
         EXPECT_EQ(type.id(record), id.ToString());
         ids.push_back(id.ToString());
       },

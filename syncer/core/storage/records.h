@@ -8,13 +8,12 @@
 
 #include <set>
 
+#include "syncer/core/types/any_record.h"
+
 namespace syncer {
 
 class CellChunk;
 class Type;
-
-// Message is the name of a record: one in a chat.
-using AnyRecord = google::protobuf::Message;
 
 // Whether a stored value could be read. If not, the message has what was read
 // of it.

@@ -23,7 +23,7 @@
 namespace syncer {
 namespace {
 
-struct Record {
+struct TypedRecord {
   const Type* type;
   const AnyRecord* message;
 };
@@ -67,9 +67,9 @@ bool Storage::ApplyPayload(const Payload& payload, Changes* changes,
 bool Storage::ApplyRecords(const Payload& payload, Changes* changes,
                            Source_Type source) {
   // The records of one root are written without a break.
-  std::map<std::string, std::vector<Record>> roots;
+  std::map<std::string, std::vector<TypedRecord>> roots;
   ForEachPayloadObject(payload, [&](const std::string& id, const Type& type,
-                                    const Message& record) {
+                                    const AnyRecord& record) {
     if (ID::Type(id) == type.type()) {
       roots[type.root_id(record)].push_back({&type, &record});
     } else {
@@ -88,7 +88,7 @@ bool Storage::ApplyRecords(const Payload& payload, Changes* changes,
   return true;
 }
 
-void Storage::ApplyPayloadObject(const Type& type, const Message& record,
+void Storage::ApplyPayloadObject(const Type& type, const AnyRecord& record,
                                  Source_Type source, WriteState* write) {
   const std::string id = type.id(record);
   const auto stored = ReadStored(id);

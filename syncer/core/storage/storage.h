@@ -54,9 +54,9 @@
 
 #include "syncer/core/db.h"
 #include "syncer/core/mutex.h"
+#include "syncer/core/types/any_record.h"
 
 namespace google::protobuf {
-class Message;
 template <typename Element>
 class RepeatedPtrField;
 }  // namespace google::protobuf
@@ -94,8 +94,6 @@ enum Source_Type : int;
 
 class Storage {
  public:
-  using Message = google::protobuf::Message;
-
   // Everything is borrowed. The limit is for the snapshots of documents, in
   // bytes.
   Storage(db::DB* db, Checksum* checksum, LocalIndexes* local_indexes,
@@ -131,7 +129,7 @@ class Storage {
   // The same into a message. False, and logged, when the id is malformed or the
   // message of another class than the id's records. A damaged value leaves the
   // message empty.
-  bool Read(const leveldb::Slice& id, Message* record, bool follow) const;
+  bool Read(const leveldb::Slice& id, AnyRecord* record, bool follow) const;
 
   // The id that the server gave in place of a temporary one, if it has. Reads
   // nothing for any other id.
@@ -149,7 +147,7 @@ class Storage {
   void ReadType(
       proto::id::Type type,
       const std::function<void(const leveldb::Slice& id,
-                               const Message& record)>& callback) const;
+                               const AnyRecord& record)>& callback) const;
 
   // Appends every record of a type to the payload.
   void LoadType(proto::id::Type type, Payload* payload) const;
@@ -158,7 +156,7 @@ class Storage {
   // threads whose ids do. Tavrel records and their views are left out.
   void ForEachObject(
       const std::function<void(const Type& type, const leveldb::Slice& id,
-                               const Message& record)>& callback,
+                               const AnyRecord& record)>& callback,
       const std::string& id_prefix) const;
 
   // The cells of a row, each under the present id of its column. With `follow`
@@ -177,8 +175,8 @@ class Storage {
   // False, and nothing is written, when the disk fails or when a record's class
   // is not that of its id. A record that was read before the call may have
   // changed since: edit through Edit (edit.h).
-  bool Write(Message* record, Changes* changes);
-  bool Write(const std::vector<Message*>& records, Changes* changes);
+  bool Write(AnyRecord* record, Changes* changes);
+  bool Write(const std::vector<AnyRecord*>& records, Changes* changes);
 
   // Merges the sections that the editor changed into the stored ones.
   // `section_ids` answers the ids of all sections of the document; it is called
@@ -234,7 +232,7 @@ class Storage {
   // them again.
   bool RewriteObjectsOfType(
       proto::id::Type type,
-      const std::function<bool(const Message& record)>& selected = nullptr);
+      const std::function<bool(const AnyRecord& record)>& selected = nullptr);
 
   // --- Fragments: search entries that the server prepared --------------------
 
@@ -309,7 +307,7 @@ class Storage {
 
   // The record as the write in progress leaves it: what is already in its
   // batch, else what is stored.
-  bool ReadWritten(const leveldb::Slice& id, Message* record) const;
+  bool ReadWritten(const leveldb::Slice& id, AnyRecord* record) const;
 
   // The ids of the unsaved records made here, new sections among them, that
   // name this temporary id of another record in one of the fields by which
@@ -325,7 +323,7 @@ class Storage {
                                const std::vector<std::string>& fields);
 
   // Stores a changed record and touches nothing else of it.
-  void UpdateDirtyObject(const leveldb::Slice& id, const Message& record,
+  void UpdateDirtyObject(const leveldb::Slice& id, const AnyRecord& record,
                          leveldb::WriteBatch* batch);
 
   // Has a parcel deleted with this write, unless the write asks for it again.
@@ -336,9 +334,9 @@ class Storage {
 
   // As Read without `follow`, for whatever class the id tells. Null when there
   // is none.
-  std::unique_ptr<Message> ReadStored(const leveldb::Slice& id) const;
+  std::unique_ptr<AnyRecord> ReadStored(const leveldb::Slice& id) const;
 
-  bool WriteLocalObjects(const std::vector<Message*>& records,
+  bool WriteLocalObjects(const std::vector<AnyRecord*>& records,
                          const std::vector<CellChunk>& chunks,
                          WriteState* write);
 
@@ -354,7 +352,7 @@ class Storage {
   // The parts of ApplyPayload.
   bool ApplyRecords(const Payload& payload, Changes* changes,
                     Source_Type source);
-  void ApplyPayloadObject(const Type& type, const Message& record,
+  void ApplyPayloadObject(const Type& type, const AnyRecord& record,
                           Source_Type source, WriteState* write);
   bool ApplyCellSections(const Payload& payload, Changes* changes);
   bool ApplyFragmentCollections(const Payload& payload, Changes* changes);

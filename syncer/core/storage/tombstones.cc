@@ -100,7 +100,7 @@ bool Storage::TombstoneCellSections(const GroupTombstone& tombstone,
 // Each record is written by itself: a failure leaves the others to go on with.
 bool Storage::RewriteObjectsOfType(
     proto::id::Type id_type,
-    const std::function<bool(const Message& record)>& selected) {
+    const std::function<bool(const AnyRecord& record)>& selected) {
   const Type& type = Type::Get(id_type);
   const auto record = type.New();
   if (!record || !HasObjectKey(id_type)) return true;

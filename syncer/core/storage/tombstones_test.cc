@@ -95,7 +95,7 @@ TEST_F(TombstonesTest, RewrittenRecordsAreSentAgain) {
             "part_checksum: 5 }"));
   data_.db->Put("object/c/damaged", "\xff");
   EXPECT_TRUE(storage()->RewriteObjectsOfType(
-      proto::id::COMPANY, [](const google::protobuf::Message& record) {
+      proto::id::COMPANY, [](const AnyRecord& record) {
         return static_cast<const Company&>(record).id() == "cccAc000002";
       }));
   EXPECT_EQ(storage()->Read<Company>("cccAc000001")->part_checksum(), 5u);

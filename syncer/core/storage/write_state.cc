@@ -45,7 +45,7 @@ Storage::WriteState::~WriteState() {
   storage_->write_state_ = nullptr;
 }
 
-void Storage::WriteState::WriteObject(const Type& type, const Message& record,
+void Storage::WriteState::WriteObject(const Type& type, const AnyRecord& record,
                                       Source_Type source) {
   const std::string id = type.id(record);
   if (ID::Type(id) == proto::id::CELL_SECTION) {
@@ -71,8 +71,8 @@ void Storage::WriteState::WriteObject(const Type& type, const Message& record,
 }
 
 void Storage::WriteState::OverwriteExisting(const Type& type,
-                                            const Message& incoming,
-                                            const Message& existing) {
+                                            const AnyRecord& incoming,
+                                            const AnyRecord& existing) {
   const std::string id = type.id(incoming);
   const std::string old_id = type.id(existing);
   if (ID::Type(id) == proto::id::CELL_SECTION) {
@@ -87,7 +87,7 @@ void Storage::WriteState::OverwriteExisting(const Type& type,
   if (ID::IsTempId(old_id)) batch_.Put(TempIdKey(old_id), id);
 }
 
-void Storage::WriteState::RemoveObject(const Type& type, Message* record) {
+void Storage::WriteState::RemoveObject(const Type& type, AnyRecord* record) {
   const std::string id = type.id(*record);
   type.UpdateIndexes(&batch_, storage_, storage_->local_indexes_->user_id(),
                      *record, /*remove=*/true, changes_);
@@ -134,14 +134,13 @@ void Storage::WriteState::UpdateLocalIndexes() {
   storage_->local_indexes_->autocomplete()->RemoveObjects(changes_->temp_ids());
 }
 
-const google::protobuf::Message* Storage::WriteState::Find(
-    const std::string& id) const {
+const AnyRecord* Storage::WriteState::Find(const std::string& id) const {
   const auto found = written_by_id_.find(id);
   return found == written_by_id_.end() ? nullptr : found->second;
 }
 
 void Storage::WriteState::AddWritten(const Type& type, const std::string& id,
-                                     const Message& record, bool removed) {
+                                     const AnyRecord& record, bool removed) {
   written_.push_back({&type, &record, removed});
   written_by_id_[id] = &record;
 }

@@ -12,6 +12,7 @@
 
 #include "syncer/core/mutex.h"
 #include "syncer/core/storage/storage.h"
+#include "syncer/core/types/any_record.h"
 
 namespace syncer {
 
@@ -44,15 +45,16 @@ class Storage::WriteState {
 
   // The record with its index entries, its mark when it has unsaved edits, and
   // its checksum when it has none.
-  void WriteObject(const Type& type, const Message& record, Source_Type source);
+  void WriteObject(const Type& type, const AnyRecord& record,
+                   Source_Type source);
 
   // Removes what the stored copy would leave behind when it is written anew.
   // Comes first.
-  void OverwriteExisting(const Type& type, const Message& incoming,
-                         const Message& existing);
+  void OverwriteExisting(const Type& type, const AnyRecord& incoming,
+                         const AnyRecord& existing);
 
   // Deletes a record that the server withdrew, and marks this copy as deleted.
-  void RemoveObject(const Type& type, Message* record);
+  void RemoveObject(const Type& type, AnyRecord* record);
 
   void WriteCellChunk(const CellChunk& chunk);
 
@@ -65,7 +67,7 @@ class Storage::WriteState {
   bool Commit();
 
   // The record as the open batch leaves it, or null.
-  const Message* Find(const std::string& id) const;
+  const AnyRecord* Find(const std::string& id) const;
 
   // Parcels: has one fetched unless a version as new is here; forgets the
   // requests for one up to a version, or all with an empty one; has one deleted
@@ -83,12 +85,12 @@ class Storage::WriteState {
  private:
   struct Written {
     const Type* type;
-    const Message* record;
+    const AnyRecord* record;
     bool removed;
   };
 
   void AddWritten(const Type& type, const std::string& id,
-                  const Message& record, bool removed);
+                  const AnyRecord& record, bool removed);
   void RemoveDereferencedParcels();
   void UpdateLocalIndexes();
 
@@ -98,7 +100,7 @@ class Storage::WriteState {
   leveldb::WriteBatch batch_;
   const db::ReadWatch reads_;
   std::vector<Written> written_;  // in the open batch
-  std::map<std::string, const Message*> written_by_id_;
+  std::map<std::string, const AnyRecord*> written_by_id_;
   std::set<proto::id::Type> committed_types_;
   std::set<std::pair<Parcel_Type, std::string>> dereferenced_parcels_;
   bool wake_parcels_loop_ = false;

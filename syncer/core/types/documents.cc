@@ -12,7 +12,7 @@ namespace {
 
 class Document : public KnownType<syncer::Document, proto::id::DOCUMENT> {
  public:
-  void DereferenceParcels(Storage* storage, const Record& record,
+  void DereferenceParcels(Storage* storage, const AnyRecord& record,
                           bool removing) const override {
     const syncer::Document& document = Cast(record);
     if (storage->thumbnail_parcels_enabled() &&
@@ -29,7 +29,7 @@ class Document : public KnownType<syncer::Document, proto::id::DOCUMENT> {
                                      {proto::id::SECTION}, {"document_id"});
   }
 
-  void AddToLocalIndexes(const Record& record, Storage*,
+  void AddToLocalIndexes(const AnyRecord& record, Storage*,
                          LocalIndexes* local_indexes, Changes*) const override {
     Add(Cast(record), local_indexes);
   }
@@ -51,17 +51,18 @@ class Document : public KnownType<syncer::Document, proto::id::DOCUMENT> {
 
 class Section : public KnownType<syncer::Section, proto::id::SECTION> {
  public:
-  std::string root_id(const Record& record) const override {
+  std::string root_id(const AnyRecord& record) const override {
     return Cast(record).thread_id();
   }
 
-  uint64_t part_checksum(const Record& record) const override {
+  uint64_t part_checksum(const AnyRecord& record) const override {
     const syncer::Section& section = Cast(record);
     return section.is_antimatter_section() ? 0 : section.part_checksum();
   }
 
   // Of these lists the editor knows only the document's.
-  void AddIndexChanges(const Record& record, Changes* changes) const override {
+  void AddIndexChanges(const AnyRecord& record,
+                       Changes* changes) const override {
     const syncer::Section& section = Cast(record);
     changes->AddIndexId("Section/" + section.document_id(), section.id(),
                         /*in_place=*/true);
@@ -116,7 +117,7 @@ class Section : public KnownType<syncer::Section, proto::id::SECTION> {
 // The cells of a spreadsheet are stored with their row.
 class CellSection : public KnownType<syncer::Section, proto::id::CELL_SECTION> {
  public:
-  std::string root_id(const Record& record) const override {
+  std::string root_id(const AnyRecord& record) const override {
     LOG(WARN) << "root_id should not be called on cell section " << id(record);
     return "";
   }

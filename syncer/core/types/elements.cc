@@ -18,7 +18,7 @@ class ElementType : public KnownType<T, kType> {
 class ElementConfig
     : public ElementType<syncer::ElementConfig, proto::id::ELEMENT_CONFIG> {
  public:
-  void AddToLocalIndexes(const Record& record, Storage*,
+  void AddToLocalIndexes(const AnyRecord& record, Storage*,
                          LocalIndexes* local_indexes, Changes*) const override {
     local_indexes->autocomplete()->AddElementConfig(Cast(record));
   }

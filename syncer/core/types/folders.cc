@@ -12,7 +12,7 @@ namespace {
 class Folder : public KnownType<syncer::Folder, proto::id::FOLDER> {
  public:
   // The editor is never told of a folder that changed in its place.
-  void AddIndexChanges(const Record&, Changes*) const override {}
+  void AddIndexChanges(const AnyRecord&, Changes*) const override {}
 
   void ReplaceId(leveldb::WriteBatch* batch, Storage* storage,
                  const std::string& old_id, const std::string& new_id,
@@ -31,7 +31,7 @@ class Folder : public KnownType<syncer::Folder, proto::id::FOLDER> {
         {"folder_id", "root_id", "object_id", "full_path", "parent_id"});
   }
 
-  void AddToLocalIndexes(const Record& record, Storage*,
+  void AddToLocalIndexes(const AnyRecord& record, Storage*,
                          LocalIndexes* local_indexes, Changes*) const override {
     local_indexes->autocomplete()->AddFolder(Cast(record));
   }

@@ -19,7 +19,7 @@ constexpr char kFolder[] = "fffAO000001";
 class HooksTest : public testing::Test {
  protected:
   // In one batch.
-  Changes Write(std::vector<google::protobuf::Message*> records) {
+  Changes Write(std::vector<AnyRecord*> records) {
     Changes changes(Changes::EDITOR);
     EXPECT_TRUE(data_.storage->Write(records, &changes));
     return changes;

@@ -40,46 +40,46 @@ bool IsActive(const T& member) {
 template <typename T, proto::id::Type kType>
 class KnownType : public Type {
  public:
-  std::string id(const Record& record) const override {
+  std::string id(const AnyRecord& record) const override {
     return Cast(record).id();
   }
-  int64_t sequence(const Record& record) const override {
+  int64_t sequence(const AnyRecord& record) const override {
     return Cast(record).sequence();
   }
-  int64_t overlay_sequence(const Record& record) const override {
+  int64_t overlay_sequence(const AnyRecord& record) const override {
     return Cast(record).overlay_sequence();
   }
-  bool deleted(const Record& record) const override {
+  bool deleted(const AnyRecord& record) const override {
     return Cast(record).deleted();
   }
-  std::string temp_id(const Record& record) const override {
+  std::string temp_id(const AnyRecord& record) const override {
     return Cast(record).temp_id();
   }
-  std::string root_id(const Record& record) const override {
+  std::string root_id(const AnyRecord& record) const override {
     const T& known = Cast(record);
     return known.has_root_id() ? known.root_id() : known.id();
   }
-  uint64_t part_checksum(const Record& record) const override {
+  uint64_t part_checksum(const AnyRecord& record) const override {
     return Cast(record).part_checksum();
   }
-  uint64_t modality(const Record& record) const override {
+  uint64_t modality(const AnyRecord& record) const override {
     return Cast(record).modality();
   }
-  bool is_guest(const Record& record) const override {
+  bool is_guest(const AnyRecord& record) const override {
     return Cast(record).is_guest();
   }
-  bool dirty(const Record& record) const override {
+  bool dirty(const AnyRecord& record) const override {
     return Cast(record).dirty_size() > 0;
   }
-  bool pending(const Record& record) const override {
+  bool pending(const AnyRecord& record) const override {
     return Cast(record).pending_size() > 0;
   }
 
   proto::id::Type type() const override { return kType; }
-  const Record* prototype() const override { return &T::default_instance(); }
+  const AnyRecord* prototype() const override { return &T::default_instance(); }
 
   void UpdateIndexes(leveldb::WriteBatch* batch, Storage* storage,
-                     const std::string&, const Record& record, bool remove,
+                     const std::string&, const AnyRecord& record, bool remove,
                      Changes* changes) const override {
     const T& known = Cast(record);
     for (const IndexEntry& entry : Entries(known)) {
@@ -88,7 +88,8 @@ class KnownType : public Type {
     }
   }
 
-  void AddIndexChanges(const Record& record, Changes* changes) const override {
+  void AddIndexChanges(const AnyRecord& record,
+                       Changes* changes) const override {
     const T& known = Cast(record);
     for (const IndexEntry& entry : Entries(known)) {
       changes->AddIndexId(entry.name, known.id(), /*in_place=*/true);
@@ -96,7 +97,7 @@ class KnownType : public Type {
   }
 
   // Some roots say of themselves that they may be shown at once.
-  void UpdateChecksum(leveldb::WriteBatch* batch, const Record& record,
+  void UpdateChecksum(leveldb::WriteBatch* batch, const AnyRecord& record,
                       Checksum* checksum, Source_Type source) const override {
     Type::UpdateChecksum(batch, record, checksum, source);
     if constexpr (requires(T t) { t.force_root_id_safe_to_open(); }) {
@@ -111,7 +112,7 @@ class KnownType : public Type {
   // The record's places in the indexes, for both of the above.
   virtual std::vector<IndexEntry> Entries(const T&) const { return {}; }
 
-  static const T& Cast(const Record& record) {
+  static const T& Cast(const AnyRecord& record) {
     return static_cast<const T&>(record);
   }
 };

@@ -11,8 +11,8 @@ namespace {
 
 using Lists = std::vector<std::string>;
 
-std::unique_ptr<google::protobuf::Message> Parse(const std::string& id,
-                                                 const std::string& fields) {
+std::unique_ptr<AnyRecord> Parse(const std::string& id,
+                                 const std::string& fields) {
   auto record = Type::Get(id).New();
   CHECK(google::protobuf::TextFormat::ParseFromString(
       "id: '" + id + "' " + fields, record.get()));

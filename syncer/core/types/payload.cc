@@ -10,7 +10,6 @@ namespace syncer {
 namespace {
 
 using google::protobuf::FieldDescriptor;
-using Record = google::protobuf::Message;
 
 struct TypeField {
   proto::id::Type type;
@@ -63,7 +62,7 @@ constexpr TypeField kFields[] = {
 bool ForEachPayloadObject(
     const Payload& payload,
     const std::function<bool(const std::string& id, const Type& type,
-                             const Record& record)>& callback) {
+                             const AnyRecord& record)>& callback) {
   const auto* reflection = payload.GetReflection();
   for (const TypeField& field : kFields) {
     const FieldDescriptor* descriptor = field.descriptor();
@@ -71,7 +70,7 @@ bool ForEachPayloadObject(
     if (size == 0) continue;
     const Type& type = Type::Get(field.type);
     for (int i = 0; i < size; ++i) {
-      const Record& record =
+      const AnyRecord& record =
           reflection->GetRepeatedMessage(payload, descriptor, i);
       if (!callback(type.id(record), type, record)) return false;
     }
@@ -86,7 +85,7 @@ const FieldDescriptor* PayloadField(proto::id::Type type) {
   return nullptr;
 }
 
-Record* AddPayloadObject(Payload* payload, const leveldb::Slice& id) {
+AnyRecord* AddPayloadObject(Payload* payload, const leveldb::Slice& id) {
   const FieldDescriptor* field = PayloadField(ID::Type(id));
   return field ? payload->GetReflection()->AddMessage(payload, field) : nullptr;
 }

@@ -21,7 +21,7 @@ class Workgroup : public KnownType<syncer::Workgroup, proto::id::WORKGROUP> {
         {"workgroup_id", "root_id"});
   }
 
-  void AddToLocalIndexes(const Record& record, Storage*,
+  void AddToLocalIndexes(const AnyRecord& record, Storage*,
                          LocalIndexes* local_indexes, Changes*) const override {
     local_indexes->autocomplete()->AddWorkgroup(Cast(record));
   }
@@ -42,7 +42,7 @@ class Workgroup : public KnownType<syncer::Workgroup, proto::id::WORKGROUP> {
 class WorkgroupMember
     : public KnownType<syncer::WorkgroupMember, proto::id::WORKGROUP_MEMBER> {
  public:
-  void AddToLocalIndexes(const Record& record, Storage*,
+  void AddToLocalIndexes(const AnyRecord& record, Storage*,
                          LocalIndexes* local_indexes, Changes*) const override {
     local_indexes->UpdateWorkgroupMemberIndex(Cast(record));
   }
@@ -50,9 +50,10 @@ class WorkgroupMember
   // They are not among the records loaded at start-up.
   void InitializeLocalIndexes(Storage* storage, LocalIndexes* local_indexes,
                               const Payload&) const override {
-    storage->ReadType(type(), [&](const leveldb::Slice&, const Record& record) {
-      local_indexes->UpdateWorkgroupMemberIndex(Cast(record));
-    });
+    storage->ReadType(type(),
+                      [&](const leveldb::Slice&, const AnyRecord& record) {
+                        local_indexes->UpdateWorkgroupMemberIndex(Cast(record));
+                      });
   }
 
  protected:
@@ -67,7 +68,7 @@ class WorkgroupMember
 class CompanyMember
     : public KnownType<syncer::CompanyMember, proto::id::COMPANY_MEMBER> {
  public:
-  void AddToLocalIndexes(const Record& record, Storage*,
+  void AddToLocalIndexes(const AnyRecord& record, Storage*,
                          LocalIndexes* local_indexes, Changes*) const override {
     const syncer::CompanyMember& member = Cast(record);
     local_indexes->autocomplete()->AddCompanyMember(member);
@@ -103,7 +104,7 @@ class InvitedCompanyMember
     : public KnownType<syncer::InvitedCompanyMember,
                        proto::id::INVITED_COMPANY_MEMBER> {
  public:
-  void AddToLocalIndexes(const Record& record, Storage*,
+  void AddToLocalIndexes(const AnyRecord& record, Storage*,
                          LocalIndexes* local_indexes, Changes*) const override {
     local_indexes->autocomplete()->AddInvitedCompanyMember(Cast(record));
   }

@@ -53,7 +53,7 @@ void UpdateUnreadChats(const syncer::Thread& thread,
 class Thread : public KnownType<syncer::Thread, proto::id::THREAD> {
  public:
   void UpdateIndexes(leveldb::WriteBatch* batch, Storage* storage,
-                     const std::string& user_id, const Record& record,
+                     const std::string& user_id, const AnyRecord& record,
                      bool remove, Changes* changes) const override {
     const syncer::Thread& thread = Cast(record);
     const bool live = !thread.deleted();
@@ -117,7 +117,8 @@ class Thread : public KnownType<syncer::Thread, proto::id::THREAD> {
     }
   }
 
-  void AddIndexChanges(const Record& record, Changes* changes) const override {
+  void AddIndexChanges(const AnyRecord& record,
+                       Changes* changes) const override {
     const syncer::Thread& thread = Cast(record);
     const bool chat = IsChat(thread);
     const bool channel = thread.thread_class() == ThreadEnum::CHANNEL;
@@ -163,7 +164,7 @@ class Thread : public KnownType<syncer::Thread, proto::id::THREAD> {
         {"thread_id", "root_id", "object_id"});
   }
 
-  void AddToLocalIndexes(const Record& record, Storage* storage,
+  void AddToLocalIndexes(const AnyRecord& record, Storage* storage,
                          LocalIndexes* local_indexes,
                          Changes* changes) const override {
     const syncer::Thread& thread = Cast(record);
@@ -192,7 +193,7 @@ class ThreadMember
     : public KnownType<syncer::ThreadMember, proto::id::THREAD_MEMBER> {
  public:
   void UpdateIndexes(leveldb::WriteBatch* batch, Storage* storage,
-                     const std::string& user_id, const Record& record,
+                     const std::string& user_id, const AnyRecord& record,
                      bool remove, Changes* changes) const override {
     const syncer::ThreadMember& member = Cast(record);
     syncer::Thread thread;
@@ -205,7 +206,7 @@ class ThreadMember
     KnownType::UpdateIndexes(batch, storage, user_id, record, remove, changes);
   }
 
-  void AddToLocalIndexes(const Record& record, Storage* storage,
+  void AddToLocalIndexes(const AnyRecord& record, Storage* storage,
                          LocalIndexes* local_indexes,
                          Changes* changes) const override {
     const syncer::ThreadMember& member = Cast(record);
@@ -239,7 +240,7 @@ class InvitedThreadMember : public KnownType<syncer::InvitedThreadMember,
 class Message : public KnownType<syncer::Message, proto::id::MESSAGE> {
  public:
   void UpdateIndexes(leveldb::WriteBatch* batch, Storage* storage,
-                     const std::string&, const Record& record, bool remove,
+                     const std::string&, const AnyRecord& record, bool remove,
                      Changes* changes) const override {
     const syncer::Message& message = Cast(record);
     const syncer::Message::Annotation& annotation = message.annotation();
@@ -278,7 +279,8 @@ class Message : public KnownType<syncer::Message, proto::id::MESSAGE> {
     }
   }
 
-  void AddIndexChanges(const Record& record, Changes* changes) const override {
+  void AddIndexChanges(const AnyRecord& record,
+                       Changes* changes) const override {
     const syncer::Message& message = Cast(record);
     const syncer::Message::Annotation& annotation = message.annotation();
     const auto changed = [&](const std::string& name, const std::string& id) {

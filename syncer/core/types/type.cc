@@ -14,7 +14,6 @@ namespace syncer {
 namespace {
 
 using google::protobuf::FieldDescriptor;
-using Record = google::protobuf::Message;
 
 // The numbers of the header's fields. Almost all records have them all.
 enum HeaderField {
@@ -32,7 +31,7 @@ enum HeaderField {
 };
 
 // The field, or null when the message has none of this number and kind.
-const FieldDescriptor* FindField(const Record& record, HeaderField number,
+const FieldDescriptor* FindField(const AnyRecord& record, HeaderField number,
                                  FieldDescriptor::CppType type,
                                  bool repeated = false) {
   const FieldDescriptor* field =
@@ -43,35 +42,35 @@ const FieldDescriptor* FindField(const Record& record, HeaderField number,
              : nullptr;
 }
 
-std::string GetString(const Record& record, HeaderField number) {
+std::string GetString(const AnyRecord& record, HeaderField number) {
   const auto* field =
       FindField(record, number, FieldDescriptor::CPPTYPE_STRING);
   return field ? record.GetReflection()->GetString(record, field) : "";
 }
 
-int64_t GetInt64(const Record& record, HeaderField number) {
+int64_t GetInt64(const AnyRecord& record, HeaderField number) {
   const auto* field = FindField(record, number, FieldDescriptor::CPPTYPE_INT64);
   return field ? record.GetReflection()->GetInt64(record, field) : 0;
 }
 
-uint64_t GetUInt64(const Record& record, HeaderField number) {
+uint64_t GetUInt64(const AnyRecord& record, HeaderField number) {
   const auto* field =
       FindField(record, number, FieldDescriptor::CPPTYPE_UINT64);
   return field ? record.GetReflection()->GetUInt64(record, field) : 0;
 }
 
-bool GetBool(const Record& record, HeaderField number) {
+bool GetBool(const AnyRecord& record, HeaderField number) {
   const auto* field = FindField(record, number, FieldDescriptor::CPPTYPE_BOOL);
   return field && record.GetReflection()->GetBool(record, field);
 }
 
-bool HasElements(const Record& record, HeaderField number) {
+bool HasElements(const AnyRecord& record, HeaderField number) {
   const auto* field = FindField(record, number, FieldDescriptor::CPPTYPE_INT32,
                                 /*repeated=*/true);
   return field && record.GetReflection()->FieldSize(record, field) > 0;
 }
 
-void SetUInt64(Record* record, HeaderField number, uint64_t value) {
+void SetUInt64(AnyRecord* record, HeaderField number, uint64_t value) {
   const auto* field =
       FindField(*record, number, FieldDescriptor::CPPTYPE_UINT64);
   if (field) record->GetReflection()->SetUInt64(record, field, value);
@@ -115,7 +114,7 @@ const Type& Type::Get(proto::id::Type type) {
 
 const Type& Type::Get(const leveldb::Slice& id) { return Get(ID::Type(id)); }
 
-const Type& Type::Get(const Record& record) {
+const Type& Type::Get(const AnyRecord& record) {
   const std::string id = GetString(record, kId);
   return Get(id.size() < 6 ? ID::UNKNOWN_TYPE_ : ID::Type(id));
 }
@@ -128,68 +127,68 @@ void Type::ForEachType(const std::function<void(const Type&)>& callback) {
   }
 }
 
-std::string Type::id(const Record& record) const {
+std::string Type::id(const AnyRecord& record) const {
   return GetString(record, kId);
 }
 
-int64_t Type::sequence(const Record& record) const {
+int64_t Type::sequence(const AnyRecord& record) const {
   return GetInt64(record, kSequence);
 }
 
-int64_t Type::overlay_sequence(const Record& record) const {
+int64_t Type::overlay_sequence(const AnyRecord& record) const {
   return GetInt64(record, kOverlaySequence);
 }
 
-bool Type::deleted(const Record& record) const {
+bool Type::deleted(const AnyRecord& record) const {
   return GetBool(record, kDeleted);
 }
 
-std::string Type::temp_id(const Record& record) const {
+std::string Type::temp_id(const AnyRecord& record) const {
   return GetString(record, kTempId);
 }
 
-std::string Type::root_id(const Record& record) const {
+std::string Type::root_id(const AnyRecord& record) const {
   const std::string root_id = GetString(record, kRootId);
   return root_id.empty() ? id(record) : root_id;
 }
 
-uint64_t Type::part_checksum(const Record& record) const {
+uint64_t Type::part_checksum(const AnyRecord& record) const {
   return GetUInt64(record, kPartChecksum);
 }
 
-uint64_t Type::modality(const Record& record) const {
+uint64_t Type::modality(const AnyRecord& record) const {
   return GetUInt64(record, kModality);
 }
 
-bool Type::is_guest(const Record& record) const {
+bool Type::is_guest(const AnyRecord& record) const {
   return GetBool(record, kIsGuest);
 }
 
-bool Type::dirty(const Record& record) const {
+bool Type::dirty(const AnyRecord& record) const {
   return HasElements(record, kDirty);
 }
 
-bool Type::pending(const Record& record) const {
+bool Type::pending(const AnyRecord& record) const {
   return HasElements(record, kPending);
 }
 
-std::unique_ptr<Record> Type::New() const {
-  return std::unique_ptr<Record>(prototype() ? prototype()->New() : nullptr);
+std::unique_ptr<AnyRecord> Type::New() const {
+  return std::unique_ptr<AnyRecord>(prototype() ? prototype()->New() : nullptr);
 }
 
-bool Type::IsRecord(const Record& record) const {
+bool Type::IsRecord(const AnyRecord& record) const {
   return !prototype() || typeid(record) == typeid(*prototype());
 }
 
 void Type::UpdateIndexes(leveldb::WriteBatch*, Storage*, const std::string&,
-                         const Record&, bool, Changes*) const {}
+                         const AnyRecord&, bool, Changes*) const {}
 
-void Type::DereferenceParcels(Storage*, const Record&, bool) const {}
+void Type::DereferenceParcels(Storage*, const AnyRecord&, bool) const {}
 
 void Type::ReplaceId(leveldb::WriteBatch*, Storage*, const std::string&,
                      const std::string&, Changes*) const {}
 
-void Type::AddToLocalIndexes(const Record&, Storage*, LocalIndexes*,
+void Type::AddToLocalIndexes(const AnyRecord&, Storage*, LocalIndexes*,
                              Changes*) const {}
 
 void Type::UpdateLocalIndexes(Storage*, LocalIndexes*, Changes*) const {}
@@ -199,14 +198,14 @@ void Type::InitializeLocalIndexes(Storage* storage, LocalIndexes* local_indexes,
   UpdateLocalIndexes(storage, local_indexes, nullptr);
 }
 
-void Type::AddIndexChanges(const Record&, Changes*) const {}
+void Type::AddIndexChanges(const AnyRecord&, Changes*) const {}
 
-void Type::UpdateChecksum(leveldb::WriteBatch* batch, const Record& record,
+void Type::UpdateChecksum(leveldb::WriteBatch* batch, const AnyRecord& record,
                           Checksum* checksum, Source_Type source) const {
   if (keeps_checksums()) checksum->Update(batch, *this, record, source);
 }
 
-void Type::SetChecksumMarker(Record* record) const {
+void Type::SetChecksumMarker(AnyRecord* record) const {
   SetUInt64(record, kPartChecksum, CHECKSUM_MARKER_);
   SetUInt64(record, kModality, CHECKSUM_MARKER_);
 }

@@ -22,9 +22,10 @@
 #include <set>
 #include <string>
 
+#include "syncer/core/types/any_record.h"
+
 namespace google::protobuf {
 class FieldDescriptor;
-class Message;
 }  // namespace google::protobuf
 namespace leveldb {
 class WriteBatch;
@@ -44,8 +45,6 @@ enum Source_Type : int;
 
 class Type {
  public:
-  using Record = google::protobuf::Message;
-
   // The type of a number or of an id. Never fails: what has no record class
   // gives a type that reads the header by field numbers, makes no records and
   // feeds no index.
@@ -53,7 +52,7 @@ class Type {
   static const Type& Get(const leveldb::Slice& id);
 
   // The type of the record's own id.
-  static const Type& Get(const Record& record);
+  static const Type& Get(const AnyRecord& record);
 
   // Every declared type, in ascending order of its number.
   static void ForEachType(const std::function<void(const Type&)>& callback);
@@ -61,43 +60,44 @@ class Type {
   virtual ~Type() = default;
 
   // The record's header.
-  virtual std::string id(const Record& record) const;
-  virtual int64_t sequence(const Record& record) const;
-  virtual int64_t overlay_sequence(const Record& record) const;
-  virtual bool deleted(const Record& record) const;
-  virtual std::string temp_id(const Record& record) const;
+  virtual std::string id(const AnyRecord& record) const;
+  virtual int64_t sequence(const AnyRecord& record) const;
+  virtual int64_t overlay_sequence(const AnyRecord& record) const;
+  virtual bool deleted(const AnyRecord& record) const;
+  virtual std::string temp_id(const AnyRecord& record) const;
   // The thread, folder, user, workgroup or company that the record belongs to.
-  virtual std::string root_id(const Record& record) const;
-  virtual uint64_t part_checksum(const Record& record) const;
-  virtual uint64_t modality(const Record& record) const;
-  virtual bool is_guest(const Record& record) const;
+  virtual std::string root_id(const AnyRecord& record) const;
+  virtual uint64_t part_checksum(const AnyRecord& record) const;
+  virtual uint64_t modality(const AnyRecord& record) const;
+  virtual bool is_guest(const AnyRecord& record) const;
   // Whether fields were edited here and not sent; sent and not answered.
-  virtual bool dirty(const Record& record) const;
-  virtual bool pending(const Record& record) const;
+  virtual bool dirty(const AnyRecord& record) const;
+  virtual bool pending(const AnyRecord& record) const;
 
   virtual proto::id::Type type() const = 0;
 
   // A record of this type without any content, or null where the type has no
   // record class.
-  virtual const Record* prototype() const { return nullptr; }
+  virtual const AnyRecord* prototype() const { return nullptr; }
 
   // A new, empty record, or null.
-  std::unique_ptr<Record> New() const;
+  std::unique_ptr<AnyRecord> New() const;
 
   // Whether `record` is of the class that this type's records have; any is
   // where the type has no class. All casts in the hooks below rely on it:
   // storage refuses records of another class at its doors.
-  bool IsRecord(const Record& record) const;
+  bool IsRecord(const AnyRecord& record) const;
 
   // Puts the record's entries of every index that it belongs to and deletes
   // those of the indexes that it doesn't; all of them with `remove`. `user_id`
   // is the signed-in user.
   virtual void UpdateIndexes(leveldb::WriteBatch* batch, Storage* storage,
-                             const std::string& user_id, const Record& record,
-                             bool remove, Changes* changes) const;
+                             const std::string& user_id,
+                             const AnyRecord& record, bool remove,
+                             Changes* changes) const;
 
   // Names to storage the parcels that nobody needs without this record.
-  virtual void DereferenceParcels(Storage* storage, const Record& record,
+  virtual void DereferenceParcels(Storage* storage, const AnyRecord& record,
                                   bool removing) const;
 
   // The server gave an object made here its id: renames the indexes that are
@@ -107,7 +107,7 @@ class Type {
                          Changes* changes) const;
 
   // Brings what is held in memory up to date with one written record.
-  virtual void AddToLocalIndexes(const Record& record, Storage* storage,
+  virtual void AddToLocalIndexes(const AnyRecord& record, Storage* storage,
                                  LocalIndexes* local_indexes,
                                  Changes* changes) const;
 
@@ -122,17 +122,18 @@ class Type {
                                       const Payload& payload) const;
 
   // Tells the editor that the record changed where it stands in its indexes.
-  virtual void AddIndexChanges(const Record& record, Changes* changes) const;
+  virtual void AddIndexChanges(const AnyRecord& record, Changes* changes) const;
 
-  virtual void UpdateChecksum(leveldb::WriteBatch* batch, const Record& record,
-                              Checksum* checksum, Source_Type source) const;
+  virtual void UpdateChecksum(leveldb::WriteBatch* batch,
+                              const AnyRecord& record, Checksum* checksum,
+                              Source_Type source) const;
 
   // Whether the type's records are covered by the checksums that are settled
   // with the server.
   virtual bool keeps_checksums() const { return true; }
 
   // Marks a record as rewritten here, so that the server sends it again.
-  void SetChecksumMarker(Record* record) const;
+  void SetChecksumMarker(AnyRecord* record) const;
 };
 
 // The part checksum that SetChecksumMarker gives a record.
@@ -147,15 +148,13 @@ extern const std::set<proto::id::Type> PRIMED_TYPES_;
 bool ForEachPayloadObject(
     const Payload& payload,
     const std::function<bool(const std::string& id, const Type& type,
-                             const google::protobuf::Message& record)>&
-        callback);
+                             const AnyRecord& record)>& callback);
 
 // The payload's list of records of the type. Null when payloads carry none.
 const google::protobuf::FieldDescriptor* PayloadField(proto::id::Type type);
 
 // Appends an empty record of the id's type. Null when payloads carry none.
-google::protobuf::Message* AddPayloadObject(Payload* payload,
-                                            const leveldb::Slice& id);
+AnyRecord* AddPayloadObject(Payload* payload, const leveldb::Slice& id);
 
 // Parcels are what the server delivers beside the records: thumbnails,
 // manifests of elements, descriptions of Tavrel records.

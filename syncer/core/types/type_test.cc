@@ -31,7 +31,7 @@ TEST(TypeTest, PayloadsCarryTheRecordsOfEveryType) {
   for (const std::string& id : ids) {
     SCOPED_TRACE(id);
     const Type& type = Type::Get(id);
-    google::protobuf::Message* record = AddPayloadObject(&payload, id);
+    AnyRecord* record = AddPayloadObject(&payload, id);
     ASSERT_NE(record, nullptr);
     EXPECT_TRUE(type.IsRecord(*record));
     EXPECT_TRUE(type.IsRecord(*type.New()));
@@ -42,8 +42,8 @@ TEST(TypeTest, PayloadsCarryTheRecordsOfEveryType) {
 
   std::vector<proto::id::Type> visited;
   EXPECT_TRUE(ForEachPayloadObject(
-      payload, [&](const std::string& id, const Type& type,
-                   const google::protobuf::Message& record) {
+      payload,
+      [&](const std::string& id, const Type& type, const AnyRecord& record) {
         EXPECT_EQ(&Type::Get(id), &type);
         EXPECT_EQ(type.id(record), id);
         visited.push_back(type.type());

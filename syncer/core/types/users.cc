@@ -53,7 +53,7 @@ std::optional<int64_t> ReadSignalsUsec(const Storage& storage,
 
 class User : public KnownType<syncer::User, proto::id::USER> {
  public:
-  void AddToLocalIndexes(const Record& record, Storage*,
+  void AddToLocalIndexes(const AnyRecord& record, Storage*,
                          LocalIndexes* local_indexes,
                          Changes* changes) const override {
     const syncer::User& user = Cast(record);
@@ -71,7 +71,7 @@ class User : public KnownType<syncer::User, proto::id::USER> {
 
 class Signal : public KnownType<syncer::Signal, proto::id::SIGNAL> {
  public:
-  void AddToLocalIndexes(const Record& record, Storage* storage,
+  void AddToLocalIndexes(const AnyRecord& record, Storage* storage,
                          LocalIndexes* local_indexes,
                          Changes* changes) const override {
     const syncer::Signal& signal = Cast(record);
@@ -108,7 +108,7 @@ class Signal : public KnownType<syncer::Signal, proto::id::SIGNAL> {
 
 class Contact : public KnownType<syncer::Contact, proto::id::CONTACT> {
  public:
-  void AddToLocalIndexes(const Record& record, Storage* storage,
+  void AddToLocalIndexes(const AnyRecord& record, Storage* storage,
                          LocalIndexes* local_indexes, Changes*) const override {
     const syncer::Contact& contact = Cast(record);
     const auto user = storage->Read<syncer::User>(contact.user_id());
@@ -159,9 +159,10 @@ class ServiceImport
   void UpdateLocalIndexes(Storage* storage, LocalIndexes* local_indexes,
                           Changes* changes) const override {
     std::vector<syncer::ServiceImport> imports;
-    storage->ReadType(type(), [&](const leveldb::Slice&, const Record& record) {
-      imports.push_back(Cast(record));
-    });
+    storage->ReadType(type(),
+                      [&](const leveldb::Slice&, const AnyRecord& record) {
+                        imports.push_back(Cast(record));
+                      });
     local_indexes->SetServiceImports(imports, storage, changes);
   }
 
