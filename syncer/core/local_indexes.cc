@@ -7,6 +7,7 @@
 #include "syncer/core/changes.h"
 #include "syncer/core/index.h"
 #include "syncer/core/storage/storage.h"
+#include "syncer/core/types/predicates.h"
 
 namespace syncer {
 namespace {
@@ -183,11 +184,9 @@ bool LocalIndexes::IsThreadHidden(const Thread& thread) {
 
 void LocalIndexes::UpdateUnreadChats(const Thread& thread,
                                      const ThreadMember& member) {
-  const bool chat =
-      thread.thread_class() == proto::threads::ThreadEnum::TWO_PERSON_CHAT ||
-      thread.thread_class() == proto::threads::ThreadEnum::GROUP_CHAT;
   Lock lock(&mutex_);
-  if (chat && IsThreadUnread(thread, member) && !IsThreadHidden(thread)) {
+  if (IsChat(thread.thread_class()) && IsThreadUnread(thread, member) &&
+      !IsThreadHidden(thread)) {
     unread_chat_ids_.insert(thread.id());
   } else {
     unread_chat_ids_.erase(thread.id());

@@ -8,6 +8,7 @@
 #include "syncer/core/changes.h"
 #include "syncer/core/id.h"
 #include "syncer/core/log.h"
+#include "syncer/core/types/predicates.h"
 #include "wexa/application_bridge.h"
 
 using ElementFrameRequest = proto::handlers::GetElementFrame_Request;
@@ -123,10 +124,7 @@ bool ApplicationBridge::ShouldOpenObjectInMole(const std::string& object_id) {
   if (syncer::ID::Type(object_id) != proto::id::THREAD) return false;
   const auto thread =
       workspace->database->LoadObject<syncer::Thread>(object_id);
-  return thread &&
-         (thread->thread_class() ==
-              proto::threads::ThreadEnum::TWO_PERSON_CHAT ||
-          thread->thread_class() == proto::threads::ThreadEnum::GROUP_CHAT);
+  return thread && syncer::IsChat(thread->thread_class());
 }
 
 bool ApplicationBridge::ImportIsRestricted(

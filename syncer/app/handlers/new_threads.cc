@@ -14,6 +14,7 @@
 #include "syncer/core/database/database.h"
 #include "syncer/core/id.h"
 #include "syncer/core/random.h"
+#include "syncer/core/types/predicates.h"
 
 namespace syncer {
 
@@ -34,9 +35,7 @@ std::string ExistingChatId(Database* database,
   const bool may_exist =
       request.user_ids_size() == 1 && request.contacts().empty() &&
       request.folder_ids().empty() && !request.has_title() &&
-      (!request.has_thread_class() ||
-       request.thread_class() == ThreadEnum::TWO_PERSON_CHAT ||
-       request.thread_class() == ThreadEnum::GROUP_CHAT);
+      (!request.has_thread_class() || IsChat(request.thread_class()));
   std::string contact_id;
   if (!may_exist || !database->autocomplete()->GetContactIdForUserId(
                         request.user_ids(0), &contact_id)) {

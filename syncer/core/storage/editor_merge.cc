@@ -21,6 +21,7 @@
 #include "syncer/core/storage/records.h"
 #include "syncer/core/storage/storage.h"
 #include "syncer/core/storage/write_state.h"
+#include "syncer/core/types/predicates.h"
 
 namespace syncer {
 namespace {
@@ -149,7 +150,6 @@ class EditedDocument {
   void AddChanged(Section* section);
 
   void LoadParents(const Section* section);
-  bool IsListed(const Section& section) const;
 
   const Storage* const storage_;
   const std::string thread_id_;
@@ -243,7 +243,8 @@ void EditedDocument::LoadParents(const Section* section) {
     for (const std::string& id : section->parents().ids()) {
       if (sections_.contains(id)) continue;
       auto parent = storage_->Read<Section>(id);
-      if (parent && IsListed(*parent)) {
+      if (parent && parent->document_id() == document_id_ &&
+          IsListed(*parent)) {
         sections_[id] = AddStored(std::move(*parent));
       }
     }
@@ -252,14 +253,6 @@ void EditedDocument::LoadParents(const Section* section) {
         parent_ids.empty() ? sections_.end() : sections_.find(parent_ids[0]);
     section = first == sections_.end() ? nullptr : first->second;
   }
-}
-
-// A deleted highlight stays in its document.
-bool EditedDocument::IsListed(const Section& section) const {
-  return section.document_id() == document_id_ &&
-         (!section.deleted() ||
-          (section.section_class() == proto::section::Section::CONTROL_CLASS &&
-           section.type() == proto::section::Section::CONTROL_HIGHLIGHT_TYPE));
 }
 
 // Replaces the ids by which a section names what it belongs to.

@@ -6,6 +6,7 @@
 #include "syncer/core/log.h"
 #include "syncer/core/storage/storage.h"
 #include "syncer/core/types/known_type.h"
+#include "syncer/core/types/predicates.h"
 
 namespace syncer::types {
 namespace {
@@ -84,11 +85,7 @@ class Section : public KnownType<syncer::Section, proto::id::SECTION> {
  protected:
   std::vector<IndexEntry> Entries(
       const syncer::Section& section) const override {
-    // Highlights stay listed when they are deleted.
-    const bool listed =
-        !section.deleted() ||
-        (section.section_class() == proto::section::Section::CONTROL_CLASS &&
-         section.type() == proto::section::Section::CONTROL_HIGHLIGHT_TYPE);
+    const bool listed = IsListed(section);
     std::vector<IndexEntry> entries = {
         {"Section/" + section.document_id(), section.position_path(), listed}};
     for (const std::string& parent_id : section.parents().ids()) {

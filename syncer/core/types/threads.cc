@@ -5,16 +5,12 @@
 #include "syncer/core/local_indexes.h"
 #include "syncer/core/storage/storage.h"
 #include "syncer/core/types/known_type.h"
+#include "syncer/core/types/predicates.h"
 
 namespace syncer::types {
 namespace {
 
 using proto::threads::ThreadEnum;
-
-bool IsChat(const syncer::Thread& thread) {
-  return thread.thread_class() == ThreadEnum::TWO_PERSON_CHAT ||
-         thread.thread_class() == ThreadEnum::GROUP_CHAT;
-}
 
 // The signed-in user's membership, or an empty one.
 syncer::ThreadMember ReadMember(const syncer::Thread& thread,
@@ -36,7 +32,8 @@ void UpdateUnreadIndexes(leveldb::WriteBatch* batch,
   Index::WriteInt64(batch, changes, "Thread/unread", thread.id(),
                     thread.inbox_position(), !listed, /*descending=*/true);
   Index::WriteInt64(batch, changes, "Thread/messages/unread", thread.id(),
-                    thread.inbox_position(), !(listed && IsChat(thread)),
+                    thread.inbox_position(),
+                    !(listed && IsChat(thread.thread_class())),
                     /*descending=*/true);
 }
 
@@ -58,7 +55,7 @@ class Thread : public KnownType<syncer::Thread, proto::id::THREAD> {
     const syncer::Thread& thread = Cast(record);
     const bool live = !thread.deleted();
     const bool shown = !LocalIndexes::IsThreadHidden(thread);
-    const bool chat = IsChat(thread);
+    const bool chat = IsChat(thread.thread_class());
     const bool channel = thread.is_chat_channel();
     const bool document = thread.thread_class() == ThreadEnum::DOCUMENT;
     const bool draft =
@@ -120,7 +117,7 @@ class Thread : public KnownType<syncer::Thread, proto::id::THREAD> {
   void AddIndexChanges(const AnyRecord& record,
                        Changes* changes) const override {
     const syncer::Thread& thread = Cast(record);
-    const bool chat = IsChat(thread);
+    const bool chat = IsChat(thread.thread_class());
     const bool channel = thread.thread_class() == ThreadEnum::CHANNEL;
     const bool unread = thread.unread_count() > 0;
     const bool draft = thread.template_mode() == proto::threads::DRAFT;
@@ -180,7 +177,7 @@ class Thread : public KnownType<syncer::Thread, proto::id::THREAD> {
     const syncer::ThreadMember nobody;
     for (const auto& thread : payload.threads()) {
       const auto member =
-          thread.has_member_id() && IsChat(thread) &&
+          thread.has_member_id() && IsChat(thread.thread_class()) &&
                   LocalIndexes::IsThreadUnread(thread, nobody)
               ? storage->Read<syncer::ThreadMember>(thread.member_id())
               : std::nullopt;
