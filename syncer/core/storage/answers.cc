@@ -36,9 +36,10 @@ namespace {
 using google::protobuf::Descriptor;
 using google::protobuf::FieldDescriptor;
 
-// The fields that were edited here: those that are marked, and what some edits
-// change beside the field that marks them.
-std::set<int> EditedFields(const AnyRecord& record) {
+// The fields with edits that are yet to be sent: those that are marked, and
+// what some handlers change beside the field that marks them. Each of these
+// names the table; handlers/in_flight_test.cc holds the two together.
+std::set<int> UnsentFields(const AnyRecord& record) {
   static const struct {
     const Descriptor* type;
     int marked;
@@ -78,7 +79,7 @@ void KeepEdits(AnyRecord* local, AnyRecord* merged) {
   const auto* descriptor = local->GetDescriptor();
   const auto* reflection = local->GetReflection();
   std::set<int> kept;
-  for (const int number : EditedFields(*local)) {
+  for (const int number : UnsentFields(*local)) {
     const FieldDescriptor* field = descriptor->FindFieldByNumber(number);
     // The id is the server's to give.
     if (field == nullptr || field->name() == "id") continue;

@@ -5,6 +5,8 @@
 //
 //   temp:A1 -> tttAA000001   in   temp:D2 {thread_id: "temp:A1"}
 
+#include <algorithm>
+
 #include "syncer.pb.h"
 #include "syncer/core/bytes.h"
 #include "syncer/core/id.h"
@@ -18,13 +20,19 @@
 namespace syncer {
 namespace {
 
-// The text fields by which records refer to others.
+// The text fields by which records refer to others. With the two that
+// ForEachReference adds, they are all in which the types' ReplaceId hooks can
+// find a temporary id.
 constexpr const char* kReferenceFields[] = {
     "thread_id", "document_id", "folder_id", "workgroup_id",
     "object_id", "root_id",     "parent_id", "full_path"};
 
 bool IsMadeHere(const leveldb::Slice& id) {
   return ID::IsTempId(id) || ID::IsNewSectionId(id);
+}
+
+bool IsReferenceField(const std::string& name) {
+  return std::ranges::count(kReferenceFields, name) > 0;
 }
 
 void ForEachReference(
@@ -121,6 +129,7 @@ void Storage::ReplaceIdInDirtyObjects(leveldb::WriteBatch* batch,
                                       const std::string& new_id,
                                       const std::set<proto::id::Type>& types,
                                       const std::vector<std::string>& fields) {
+  CHECK(std::ranges::all_of(fields, IsReferenceField));
   for (const std::string& id : DirtyRecordsNaming(old_id)) {
     if (!types.contains(ID::Type(id))) continue;
     const auto record = ReadStored(id);

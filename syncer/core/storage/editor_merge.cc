@@ -32,7 +32,7 @@ constexpr int64_t kUsecPerDay = 86'400'000'000;
 constexpr size_t kLeastIdSize = 11;  // of sections that can be edited
 
 // The fields that an edit changes.
-std::vector<const FieldDescriptor*> EditedFields(const Section& edit) {
+std::vector<const FieldDescriptor*> FieldsOfEdit(const Section& edit) {
   std::vector<const FieldDescriptor*> fields;
   edit.GetReflection()->ListFields(edit, &fields);
   std::erase_if(fields, [](const FieldDescriptor* field) {
@@ -84,7 +84,7 @@ void ReconcileSequence(const Section& local, Section* edit) {
 bool MergeEditorSections(Section edit, Section* stored) {
   Section& local = *stored;
   const bool exists = local.has_id();
-  const auto fields = EditedFields(edit);
+  const auto fields = FieldsOfEdit(edit);
   if (fields.empty()) return false;
   ReconcileSequence(local, &edit);
   edit.clear_dirty();
@@ -114,7 +114,7 @@ bool MergeEditorSections(Section edit, Section* stored) {
 bool CanMerge(const Section& edit, const Section& stored) {
   const std::string& id = stored.has_id() ? stored.id() : edit.id();
   const bool can_merge = id.size() >= kLeastIdSize &&
-                         (stored.has_id() || !EditedFields(edit).empty());
+                         (stored.has_id() || !FieldsOfEdit(edit).empty());
   if (!can_merge) {
     LOG(ERROR) << "The editor sent the section '" << id
                << "' without anything in it or with a malformed ID";

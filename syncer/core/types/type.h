@@ -101,7 +101,9 @@ class Type {
                                   bool removing) const;
 
   // The server gave an object made here its id: renames the indexes that are
-  // named after it, and rewrites unsaved records that refer to it.
+  // named after it, and rewrites unsaved records that refer to it. Storage
+  // finds those only by the fields of kReferenceFields
+  // (storage/dirty_records.cc).
   virtual void ReplaceId(leveldb::WriteBatch* batch, Storage* storage,
                          const std::string& old_id, const std::string& new_id,
                          Changes* changes) const;
