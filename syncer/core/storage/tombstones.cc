@@ -97,29 +97,4 @@ bool Storage::TombstoneCellSections(const GroupTombstone& tombstone,
   return true;
 }
 
-// Each record is written by itself: a failure leaves the others to go on with.
-bool Storage::RewriteObjectsOfType(
-    proto::id::Type id_type,
-    const std::function<bool(const AnyRecord& record)>& selected) {
-  const Type& type = Type::Get(id_type);
-  const auto record = type.New();
-  if (!record || !HasObjectKey(id_type)) return true;
-  bool complete = true;
-  Changes changes(Changes::EDITOR);  // nobody is told
-  WriteState write(this, &changes);
-  for (db::Scan scan(db_, ObjectKey(id_type, ""), /*fill_cache=*/false);
-       scan.Valid(); scan.Next()) {
-    if (!ParseRecord(type, scan.key(), scan.value(), record.get())) {
-      LOG(ERROR) << "Left the damaged record " << scan.rest().ToString()
-                 << " as it is";
-      continue;
-    }
-    if (selected && !selected(*record)) continue;
-    type.SetChecksumMarker(record.get());
-    write.WriteObject(type, *record, Source::UNKNOWN);
-    complete &= write.Commit();
-  }
-  return write.Commit() && complete;
-}
-
 }  // namespace syncer
