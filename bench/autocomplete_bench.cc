@@ -24,7 +24,7 @@
 #include "rollouts.pb.h"
 #include "syncer.pb.h"
 #include "syncer/core/autocomplete/autocomplete.h"
-#include "syncer/core/clock.h"
+#include "syncer/core/base/clock.h"
 
 namespace syncer {
 namespace {

@@ -15,9 +15,9 @@
 #include "bench/ids.h"
 #include "bench/world.h"
 #include "syncer.pb.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/changes.h"
 #include "syncer/core/database/test_database.h"
-#include "syncer/core/log.h"
 #include "syncer/core/storage/keys.h"
 #include "syncer/core/types/type.h"
 

@@ -4,7 +4,7 @@
 #include <benchmark/benchmark.h>
 
 #include "bench/allocations.h"
-#include "syncer/core/id.h"
+#include "syncer/core/base/id.h"
 
 namespace syncer {
 namespace {

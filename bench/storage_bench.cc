@@ -10,7 +10,7 @@
 
 #include "bench/ids.h"
 #include "bench/written_batches.h"
-#include "syncer/core/bytes.h"
+#include "syncer/core/base/bytes.h"
 #include "testing/local_data.h"
 
 namespace syncer {

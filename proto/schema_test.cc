@@ -8,7 +8,7 @@
 #include "id.pb.h"
 #include "js_gen.pb.h"
 #include "syncer.pb.h"
-#include "syncer/core/bytes.h"
+#include "syncer/core/base/bytes.h"
 
 namespace syncer {
 namespace {

@@ -8,7 +8,7 @@
 
 #include <string>
 
-#include "syncer/core/log.h"
+#include "syncer/core/base/log.h"
 
 namespace syncer {
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "syncer.pb.h"
-#include "syncer/core/log.h"
+#include "syncer/core/base/log.h"
 
 namespace syncer {
 

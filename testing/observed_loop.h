@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "syncer/app/loops/loop.h"
-#include "syncer/core/clock.h"
+#include "syncer/core/base/clock.h"
 #include "testing/wait.h"
 
 namespace syncer {

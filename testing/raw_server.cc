@@ -9,7 +9,7 @@
 #include <sstream>
 #include <utility>
 
-#include "syncer/core/log.h"
+#include "syncer/core/base/log.h"
 
 namespace syncer {
 

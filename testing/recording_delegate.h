@@ -6,8 +6,8 @@
 
 #include "syncer.pb.h"
 #include "syncer/app/delegate.h"
+#include "syncer/core/base/mutex.h"
 #include "syncer/core/changes.h"
-#include "syncer/core/mutex.h"
 #include "testing/wait.h"
 
 namespace syncer {

@@ -11,8 +11,8 @@
 
 #include "api.pb.h"
 #include "platform/gzip.h"
-#include "syncer/core/bytes.h"
-#include "syncer/core/log.h"
+#include "syncer/core/base/bytes.h"
+#include "syncer/core/base/log.h"
 #include "testing/wait.h"
 
 namespace syncer {

@@ -23,7 +23,7 @@
 #include <thread>
 #include <vector>
 
-#include "syncer/core/mutex.h"
+#include "syncer/core/base/mutex.h"
 #include "testing/save_echo.h"
 
 namespace syncer {

@@ -17,7 +17,7 @@
 
 #include "api.pb.h"
 #include "syncer/app/endpoints.h"
-#include "syncer/core/bytes.h"
+#include "syncer/core/base/bytes.h"
 #include "testing/sample_server.h"
 
 namespace {

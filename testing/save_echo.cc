@@ -6,7 +6,7 @@
 
 #include "api.pb.h"
 #include "id.pb.h"
-#include "syncer/core/id.h"
+#include "syncer/core/base/id.h"
 
 namespace syncer {
 

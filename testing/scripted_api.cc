@@ -3,8 +3,8 @@
 #include <set>
 
 #include "api.pb.h"
-#include "syncer/core/bytes.h"
-#include "syncer/core/mutex.h"
+#include "syncer/core/base/bytes.h"
+#include "syncer/core/base/mutex.h"
 #include "testing/wait.h"
 
 namespace syncer {

@@ -14,7 +14,7 @@
 #include <string>
 #include <vector>
 
-#include "syncer/core/log.h"
+#include "syncer/core/base/log.h"
 
 namespace syncer {
 

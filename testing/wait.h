@@ -3,7 +3,7 @@
 
 #include <chrono>
 
-#include "syncer/core/mutex.h"
+#include "syncer/core/base/mutex.h"
 
 namespace syncer {
 

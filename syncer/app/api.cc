@@ -1,7 +1,7 @@
 #include "syncer/app/api.h"
 
 #include "api.pb.h"
-#include "syncer/core/bytes.h"
+#include "syncer/core/base/bytes.h"
 
 namespace syncer {
 

@@ -17,10 +17,10 @@
 #include "syncer/app/metrics.h"
 #include "syncer/app/partial_handler.h"
 #include "syncer/app/updater.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/changes.h"
 #include "syncer/core/database/database.h"
-#include "syncer/core/id.h"
-#include "syncer/core/log.h"
 
 namespace syncer {
 namespace {

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "syncer/core/mutex.h"
+#include "syncer/core/base/mutex.h"
 #include "syncer/core/network_delegate.h"
 
 namespace proto::api {

@@ -13,10 +13,10 @@
 
 #include "handlers.pb.h"
 #include "syncer/app/handlers/handlers.h"
-#include "syncer/core/bytes.h"
-#include "syncer/core/clock.h"
+#include "syncer/core/base/bytes.h"
+#include "syncer/core/base/clock.h"
+#include "syncer/core/base/id.h"
 #include "syncer/core/database/test_database.h"
-#include "syncer/core/id.h"
 #include "testing/full_disk.h"
 #include "testing/log_lines.h"
 #include "testing/observed_loop.h"

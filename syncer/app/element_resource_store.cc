@@ -10,8 +10,8 @@
 #include <vector>
 
 #include "syncer.pb.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/database/database.h"
-#include "syncer/core/log.h"
 
 namespace syncer {
 namespace {

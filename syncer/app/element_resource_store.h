@@ -4,7 +4,7 @@
 #include <map>
 #include <string>
 
-#include "syncer/core/mutex.h"
+#include "syncer/core/base/mutex.h"
 
 namespace syncer {
 

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "syncer.pb.h"
-#include "syncer/core/bytes.h"
+#include "syncer/core/base/bytes.h"
 #include "syncer/core/database/test_database.h"
 #include "testing/log_lines.h"
 #include "testing/record.h"

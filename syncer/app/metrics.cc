@@ -4,8 +4,8 @@
 #include <string_view>
 
 #include "api.pb.h"
-#include "syncer/core/clock.h"
-#include "syncer/core/log.h"
+#include "syncer/core/base/clock.h"
+#include "syncer/core/base/log.h"
 
 namespace syncer {
 namespace {

@@ -6,7 +6,7 @@
 #include <string>
 #include <thread>
 
-#include "syncer/core/mutex.h"
+#include "syncer/core/base/mutex.h"
 
 namespace proto {
 namespace api {

@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "api.pb.h"
-#include "syncer/core/clock.h"
+#include "syncer/core/base/clock.h"
 #include "testing/metric_lines.h"
 
 namespace syncer {

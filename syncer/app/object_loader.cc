@@ -19,10 +19,10 @@
 #include "syncer/app/api.h"
 #include "syncer/app/application.h"
 #include "syncer/app/metrics.h"
+#include "syncer/core/base/clock.h"
+#include "syncer/core/base/id.h"
 #include "syncer/core/changes.h"
-#include "syncer/core/clock.h"
 #include "syncer/core/database/database.h"
-#include "syncer/core/id.h"
 
 namespace syncer {
 namespace {

@@ -7,8 +7,8 @@
 #include "syncer/app/api.h"
 #include "syncer/app/application.h"
 #include "syncer/app/metrics.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/database/database.h"
-#include "syncer/core/log.h"
 
 namespace syncer {
 namespace {

@@ -6,7 +6,7 @@
 
 #include "api.pb.h"
 #include "syncer/app/application.h"
-#include "syncer/core/clock.h"
+#include "syncer/core/base/clock.h"
 #include "syncer/core/database/test_database.h"
 #include "testing/full_disk.h"
 #include "testing/log_lines.h"

@@ -4,8 +4,8 @@
 #include <cstdint>
 
 #include "platform/thread.h"
-#include "syncer/core/clock.h"
-#include "syncer/core/log.h"
+#include "syncer/core/base/clock.h"
+#include "syncer/core/base/log.h"
 
 namespace syncer {
 

@@ -9,7 +9,7 @@
 #include <utility>
 #include <vector>
 
-#include "syncer/core/clock.h"
+#include "syncer/core/base/clock.h"
 #include "testing/no_threads.h"
 
 namespace syncer {

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "syncer/core/mutex.h"
+#include "syncer/core/base/mutex.h"
 
 namespace syncer {
 

@@ -7,7 +7,7 @@
 #include <thread>
 
 #include "syncer/app/application.h"
-#include "syncer/core/clock.h"
+#include "syncer/core/base/clock.h"
 #include "syncer/core/database/test_database.h"
 #include "testing/full_disk.h"
 #include "testing/metric_lines.h"

@@ -5,9 +5,9 @@
 #include <numeric>
 
 #include "syncer.pb.h"
-#include "syncer/core/clock.h"
-#include "syncer/core/id.h"
-#include "syncer/core/log.h"
+#include "syncer/core/base/clock.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/presence.h"
 #include "syncer/core/types/type.h"
 

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "syncer.pb.h"
-#include "syncer/core/clock.h"
+#include "syncer/core/base/clock.h"
 #include "syncer/core/types/type.h"
 #include "testing/log_lines.h"
 

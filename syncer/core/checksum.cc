@@ -13,10 +13,10 @@
 
 #include "api.pb.h"
 #include "syncer.pb.h"
-#include "syncer/core/bytes.h"
+#include "syncer/core/base/bytes.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/db.h"
-#include "syncer/core/id.h"
-#include "syncer/core/log.h"
 #include "syncer/core/storage/storage.h"
 #include "syncer/core/types/type.h"
 

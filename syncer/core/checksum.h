@@ -8,7 +8,7 @@
 #include <set>
 #include <string>
 
-#include "syncer/core/mutex.h"
+#include "syncer/core/base/mutex.h"
 #include "syncer/core/types/any_record.h"
 
 namespace google::protobuf {

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "api.pb.h"
-#include "syncer/core/bytes.h"
+#include "syncer/core/base/bytes.h"
 #include "testing/local_data.h"
 #include "testing/log_lines.h"
 

@@ -18,7 +18,7 @@
 #include <filesystem>
 #include <vector>
 
-#include "syncer/core/log.h"
+#include "syncer/core/base/log.h"
 
 namespace syncer::db {
 namespace {

@@ -17,7 +17,7 @@
 #include <string>
 
 #include "platform/files.h"
-#include "syncer/core/mutex.h"
+#include "syncer/core/base/mutex.h"
 
 namespace syncer::db {
 

@@ -6,7 +6,7 @@
 #include <google/protobuf/message.h>
 
 #include "syncer.pb.h"
-#include "syncer/core/bytes.h"
+#include "syncer/core/base/bytes.h"
 #include "syncer/core/changes.h"
 #include "syncer/core/db.h"
 

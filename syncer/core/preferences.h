@@ -5,7 +5,7 @@
 #include <memory>
 #include <string>
 
-#include "syncer/core/mutex.h"
+#include "syncer/core/base/mutex.h"
 
 namespace proto::rollouts {
 class RolloutState;

@@ -6,8 +6,8 @@
 #include <string_view>
 
 #include "syncer.pb.h"
+#include "syncer/core/base/clock.h"
 #include "syncer/core/changes.h"
-#include "syncer/core/clock.h"
 
 namespace syncer {
 namespace {

@@ -9,7 +9,7 @@
 #include <utility>
 #include <vector>
 
-#include "syncer/core/mutex.h"
+#include "syncer/core/base/mutex.h"
 
 namespace google::protobuf {
 template <typename Element>

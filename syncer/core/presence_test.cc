@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "syncer.pb.h"
+#include "syncer/core/base/clock.h"
 #include "syncer/core/changes.h"
-#include "syncer/core/clock.h"
 
 namespace syncer {
 namespace {

@@ -18,9 +18,9 @@
 #include "desktop/win/application/windowsapi.h"
 #include "desktop/win/application/workspace.h"
 #include "syncer.pb.h"
+#include "syncer/core/base/clock.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/changes.h"
-#include "syncer/core/clock.h"
-#include "syncer/core/log.h"
 #include "wexa/native_bridge.h"
 
 using google::protobuf::Arena;

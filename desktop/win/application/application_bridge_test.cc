@@ -7,7 +7,7 @@
 #include <sstream>
 
 #include "handlers.pb.h"
-#include "syncer/core/clock.h"
+#include "syncer/core/base/clock.h"
 #include "testing/desktop_host.h"
 #include "testing/full_disk.h"
 #include "testing/log_lines.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "syncer/core/log.h"
+#include "syncer/core/base/log.h"
 
 namespace syncer {
 namespace {

@@ -5,7 +5,7 @@
 #include <thread>
 #include <vector>
 
-#include "syncer/core/mutex.h"
+#include "syncer/core/base/mutex.h"
 
 namespace syncer {
 

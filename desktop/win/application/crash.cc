@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "syncer/core/log.h"
+#include "syncer/core/base/log.h"
 
 void Crash::Abort() { std::abort(); }
 

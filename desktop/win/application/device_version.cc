@@ -4,10 +4,10 @@
 #include <ctime>
 
 #include "api.pb.h"
-#include "syncer/core/bytes.h"
-#include "syncer/core/clock.h"
-#include "syncer/core/log.h"
-#include "syncer/core/mutex.h"
+#include "syncer/core/base/bytes.h"
+#include "syncer/core/base/clock.h"
+#include "syncer/core/base/log.h"
+#include "syncer/core/base/mutex.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <csignal>
 
 #include "api.pb.h"
-#include "syncer/core/clock.h"
+#include "syncer/core/base/clock.h"
 #include "wexa/crash.h"
 
 namespace {

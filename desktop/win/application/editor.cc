@@ -3,7 +3,7 @@
 #include <modp_b64.h>
 
 #include "bridge.pb.h"
-#include "syncer/core/bytes.h"
+#include "syncer/core/base/bytes.h"
 
 namespace syncer {
 namespace {

@@ -5,9 +5,9 @@
 #include "desktop/win/application/host_messages.h"
 #include "handlers.pb.h"
 #include "syncer/app/handlers/handlers.h"
-#include "syncer/core/bytes.h"
+#include "syncer/core/base/bytes.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/changes.h"
-#include "syncer/core/log.h"
 
 namespace syncer {
 

@@ -1,7 +1,7 @@
 #include "desktop/win/application/guid.h"
 
-#include "syncer/core/id.h"
-#include "syncer/core/random.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/base/random.h"
 
 namespace syncer {
 

@@ -4,10 +4,10 @@
 #include "bridge.pb.h"
 #include "desktop/win/application/editor_window.h"
 #include "syncer/core/autocomplete/autocomplete.h"
-#include "syncer/core/bytes.h"
-#include "syncer/core/clock.h"
-#include "syncer/core/id.h"
-#include "syncer/core/log.h"
+#include "syncer/core/base/bytes.h"
+#include "syncer/core/base/clock.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/base/log.h"
 
 namespace syncer {
 

@@ -3,7 +3,7 @@
 #include "api.pb.h"
 #include "bridge.pb.h"
 #include "desktop/win/application/host_messages.h"
-#include "syncer/core/bytes.h"
+#include "syncer/core/base/bytes.h"
 #include "syncer/core/changes.h"
 #include "syncer/core/database/database.h"
 

@@ -2,8 +2,8 @@
 
 #include "bridge.pb.h"
 #include "desktop/win/application/editor.h"
-#include "syncer/core/bytes.h"
-#include "syncer/core/clock.h"
+#include "syncer/core/base/bytes.h"
+#include "syncer/core/base/clock.h"
 #include "syncer/core/database/database.h"
 
 namespace syncer {

@@ -5,9 +5,9 @@
 #include "handlers.pb.h"
 #include "syncer.pb.h"
 #include "syncer/app/handlers/handlers.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/changes.h"
-#include "syncer/core/id.h"
-#include "syncer/core/log.h"
 #include "syncer/core/types/predicates.h"
 #include "wexa/application_bridge.h"
 

@@ -2,7 +2,7 @@
 
 #include <system_error>
 
-#include "syncer/core/log.h"
+#include "syncer/core/base/log.h"
 
 namespace syncer {
 

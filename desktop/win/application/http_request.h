@@ -14,7 +14,7 @@
 #include <thread>
 
 #include "platform/http.h"
-#include "syncer/core/mutex.h"
+#include "syncer/core/base/mutex.h"
 
 namespace syncer {
 

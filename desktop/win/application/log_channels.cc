@@ -7,7 +7,7 @@
 #include <filesystem>
 
 #include "syncer.pb.h"
-#include "syncer/core/clock.h"
+#include "syncer/core/base/clock.h"
 
 namespace syncer {
 namespace {

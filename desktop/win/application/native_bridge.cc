@@ -6,7 +6,7 @@
 #include "api.pb.h"
 #include "bridge.pb.h"
 #include "desktop/win/application/editor_window.h"
-#include "syncer/core/log.h"
+#include "syncer/core/base/log.h"
 
 using proto::bridge::FromJsResponse;
 using proto::bridge::ToJs;

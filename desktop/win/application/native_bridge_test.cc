@@ -5,7 +5,7 @@
 #include <latch>
 
 #include "handlers.pb.h"
-#include "syncer/core/clock.h"
+#include "syncer/core/base/clock.h"
 #include "testing/desktop_host.h"
 #include "testing/log_lines.h"
 

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "syncer.pb.h"
-#include "syncer/core/bytes.h"
+#include "syncer/core/base/bytes.h"
 
 namespace syncer {
 

@@ -7,8 +7,8 @@
 #include "syncer.pb.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/core/autocomplete/autocomplete.h"
+#include "syncer/core/base/id.h"
 #include "syncer/core/changes.h"
-#include "syncer/core/id.h"
 #include "wexa/native_bridge.h"
 
 using LoadRequest = syncer::LoadData::Request;

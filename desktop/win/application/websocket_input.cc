@@ -4,8 +4,8 @@
 #include "api.pb.h"
 #include "bridge.pb.h"
 #include "desktop/win/application/workspace.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/changes.h"
-#include "syncer/core/log.h"
 #include "wexa/application_bridge.h"
 
 using proto::bridge::ToJs;

@@ -22,7 +22,7 @@
 #include "platform/gzip.h"
 #include "syncer.pb.h"
 #include "syncer/app/delegate.h"
-#include "syncer/core/log.h"
+#include "syncer/core/base/log.h"
 #include "wexa/device_version.h"
 
 namespace syncer {

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "syncer/app/api.h"
-#include "syncer/core/mutex.h"
+#include "syncer/core/base/mutex.h"
 
 namespace syncer {
 

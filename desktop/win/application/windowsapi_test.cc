@@ -15,7 +15,7 @@
 #include "platform/http.h"
 #include "syncer.pb.h"
 #include "syncer/app/delegate.h"
-#include "syncer/core/bytes.h"
+#include "syncer/core/base/bytes.h"
 #include "testing/authority.h"
 #include "testing/full_disk.h"
 #include "testing/log_lines.h"

@@ -14,8 +14,8 @@
 #include "platform/thread_pool.h"
 #include "syncer/app/api.h"
 #include "syncer/app/application.h"
+#include "syncer/core/base/mutex.h"
 #include "syncer/core/database/database.h"
-#include "syncer/core/mutex.h"
 
 namespace syncer {
 

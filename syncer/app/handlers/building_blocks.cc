@@ -3,10 +3,10 @@
 #include <google/protobuf/empty.pb.h>
 
 #include "syncer.pb.h"
-#include "syncer/core/clock.h"
-#include "syncer/core/id.h"
-#include "syncer/core/log.h"
-#include "syncer/core/order.h"
+#include "syncer/core/base/clock.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/base/log.h"
+#include "syncer/core/base/order.h"
 #include "syncer/core/storage/records.h"
 
 namespace syncer {

@@ -24,7 +24,7 @@
 #include <type_traits>
 #include <vector>
 
-#include "syncer/core/index.h"
+#include "syncer/core/lists/index.h"
 #include "syncer/core/storage/edit.h"
 
 namespace proto {

@@ -8,7 +8,7 @@
 #include "syncer/app/metrics.h"
 #include "syncer/core/autocomplete/autocomplete.h"
 #include "syncer/core/database/database.h"
-#include "syncer/core/local_indexes.h"
+#include "syncer/core/lists/local_indexes.h"
 
 namespace syncer {
 

@@ -1,7 +1,7 @@
 #include <set>
 
 #include "syncer/app/handlers/handler_fixture.h"
-#include "syncer/core/bytes.h"
+#include "syncer/core/base/bytes.h"
 #include "testing/handler_text.h"
 
 namespace syncer {

@@ -6,9 +6,9 @@
 #include "handlers.pb.h"
 #include "syncer.pb.h"
 #include "syncer/app/handlers/handlers.h"
-#include "syncer/core/bytes.h"
+#include "syncer/core/base/bytes.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/database/database.h"
-#include "syncer/core/log.h"
 
 namespace syncer {
 

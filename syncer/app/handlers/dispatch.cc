@@ -5,9 +5,9 @@
 #include "handlers.pb.h"
 #include "handlers_enum.pb.h"
 #include "syncer/app/handlers/handlers.h"
-#include "syncer/core/bytes.h"
+#include "syncer/core/base/bytes.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/changes.h"
-#include "syncer/core/log.h"
 
 namespace syncer {
 

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "handlers_enum.pb.h"
-#include "syncer/core/bytes.h"
+#include "syncer/core/base/bytes.h"
 #include "syncer/core/storage/keys.h"
 #include "syncer/core/types/type.h"
 #include "testing/engine.h"

@@ -3,9 +3,9 @@
 #include "handlers.pb.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/app/metrics.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/database/database.h"
-#include "syncer/core/id.h"
-#include "syncer/core/log.h"
 
 namespace syncer {
 

@@ -9,8 +9,8 @@
 
 #include "handlers.pb.h"
 #include "syncer.pb.h"
-#include "syncer/core/clock.h"
-#include "syncer/core/log.h"
+#include "syncer/core/base/clock.h"
+#include "syncer/core/base/log.h"
 
 namespace syncer {
 

@@ -7,8 +7,8 @@
 #include "syncer/app/handlers/element_frame.h"
 #include "syncer/app/handlers/forward.h"
 #include "syncer/app/handlers/handlers.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/database/database.h"
-#include "syncer/core/log.h"
 
 namespace syncer {
 

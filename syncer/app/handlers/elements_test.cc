@@ -4,7 +4,7 @@
 #include <fstream>
 
 #include "syncer/app/element_resource_store.h"
-#include "syncer/core/bytes.h"
+#include "syncer/core/base/bytes.h"
 #include "syncer/core/preferences.h"
 #include "testing/engine.h"
 #include "testing/handler_text.h"

@@ -10,8 +10,8 @@
 #include "syncer/app/handlers/folder_tree.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/core/autocomplete/autocomplete.h"
+#include "syncer/core/base/id.h"
 #include "syncer/core/database/database.h"
-#include "syncer/core/id.h"
 
 namespace syncer {
 

@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-#include "syncer/core/clock.h"
+#include "syncer/core/base/clock.h"
 #include "testing/engine.h"
 #include "testing/save_echo.h"
 

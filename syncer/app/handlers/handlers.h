@@ -7,7 +7,7 @@
 #include <string>
 
 #include "syncer/app/handlers/handler_table.h"
-#include "syncer/core/mutex.h"
+#include "syncer/core/base/mutex.h"
 
 namespace proto::handlers {
 enum Handler : int;

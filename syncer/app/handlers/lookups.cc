@@ -4,8 +4,8 @@
 #include "syncer.pb.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/core/autocomplete/autocomplete.h"
+#include "syncer/core/base/id.h"
 #include "syncer/core/database/database.h"
-#include "syncer/core/id.h"
 #include "syncer/core/storage/edit.h"
 
 namespace syncer {

@@ -17,9 +17,9 @@
 #include "syncer/app/handlers/building_blocks.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/app/metrics.h"
-#include "syncer/core/clock.h"
+#include "syncer/core/base/clock.h"
+#include "syncer/core/base/id.h"
 #include "syncer/core/database/database.h"
-#include "syncer/core/id.h"
 
 namespace syncer {
 

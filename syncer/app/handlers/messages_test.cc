@@ -4,7 +4,7 @@
 
 #include "rollouts.pb.h"
 #include "syncer/app/handlers/handler_fixture.h"
-#include "syncer/core/id.h"
+#include "syncer/core/base/id.h"
 
 namespace syncer {
 namespace {

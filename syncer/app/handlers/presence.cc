@@ -6,7 +6,7 @@
 #include "syncer/app/handlers/building_blocks.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/app/handlers/messages.h"
-#include "syncer/core/clock.h"
+#include "syncer/core/base/clock.h"
 #include "syncer/core/database/database.h"
 
 namespace syncer {

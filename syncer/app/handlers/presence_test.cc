@@ -1,5 +1,5 @@
 #include "syncer/app/handlers/handler_fixture.h"
-#include "syncer/core/id.h"
+#include "syncer/core/base/id.h"
 
 namespace syncer {
 namespace {

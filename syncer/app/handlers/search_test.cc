@@ -1,5 +1,5 @@
 #include "syncer/app/handlers/handler_fixture.h"
-#include "syncer/core/bytes.h"
+#include "syncer/core/base/bytes.h"
 #include "testing/handler_text.h"
 
 namespace syncer {

@@ -13,8 +13,8 @@
 #include "syncer/app/handlers/building_blocks.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/app/metrics.h"
-#include "syncer/core/bytes.h"
-#include "syncer/core/clock.h"
+#include "syncer/core/base/bytes.h"
+#include "syncer/core/base/clock.h"
 #include "syncer/core/database/database.h"
 
 namespace syncer {

@@ -5,8 +5,8 @@
 #include "syncer.pb.h"
 #include "syncer/app/loader/js_syncer_loader.h"
 #include "syncer/app/metrics.h"
+#include "syncer/core/base/id.h"
 #include "syncer/core/database/database.h"
-#include "syncer/core/id.h"
 
 namespace syncer {
 

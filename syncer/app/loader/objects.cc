@@ -1,8 +1,8 @@
 #include "syncer.pb.h"
 #include "syncer/app/loader/js_syncer_loader.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/database/database.h"
-#include "syncer/core/id.h"
-#include "syncer/core/log.h"
 #include "syncer/core/types/type.h"
 
 namespace syncer {

@@ -4,10 +4,10 @@
 
 #include "syncer.pb.h"
 #include "syncer/app/loader/js_syncer_loader.h"
-#include "syncer/core/clock.h"
+#include "syncer/core/base/clock.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/database/database.h"
-#include "syncer/core/id.h"
-#include "syncer/core/log.h"
 
 namespace syncer {
 

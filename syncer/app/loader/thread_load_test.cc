@@ -2,7 +2,7 @@
 #include <thread>
 
 #include "syncer/app/loader/loader_fixture.h"
-#include "syncer/core/id.h"
+#include "syncer/core/base/id.h"
 #include "syncer/core/storage/keys.h"
 
 namespace syncer {

@@ -5,7 +5,7 @@
 #include "api.pb.h"
 #include "syncer/app/api.h"
 #include "syncer/app/loops/apply_response.h"
-#include "syncer/core/log.h"
+#include "syncer/core/base/log.h"
 
 namespace syncer {
 

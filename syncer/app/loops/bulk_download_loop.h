@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "syncer/app/loops/loop.h"
-#include "syncer/core/mutex.h"
+#include "syncer/core/base/mutex.h"
 
 namespace syncer {
 

@@ -8,8 +8,8 @@
 #include "syncer/app/api.h"
 #include "syncer/app/delegate.h"
 #include "syncer/app/loops/apply_response.h"
+#include "syncer/core/base/clock.h"
 #include "syncer/core/changes.h"
-#include "syncer/core/clock.h"
 #include "syncer/core/database/database.h"
 
 namespace syncer {

@@ -3,8 +3,8 @@
 #include <limits>
 
 #include "platform/thread.h"
-#include "syncer/core/clock.h"
-#include "syncer/core/log.h"
+#include "syncer/core/base/clock.h"
+#include "syncer/core/base/log.h"
 
 namespace syncer {
 namespace {

@@ -8,7 +8,7 @@
 #include <thread>
 #include <vector>
 
-#include "syncer/core/clock.h"
+#include "syncer/core/base/clock.h"
 #include "testing/no_threads.h"
 #include "testing/observed_loop.h"
 #include "testing/wait.h"

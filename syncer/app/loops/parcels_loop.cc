@@ -3,7 +3,7 @@
 #include "api.pb.h"
 #include "syncer/app/api.h"
 #include "syncer/app/loops/apply_response.h"
-#include "syncer/core/bytes.h"
+#include "syncer/core/base/bytes.h"
 #include "syncer/core/database/database.h"
 
 namespace syncer {

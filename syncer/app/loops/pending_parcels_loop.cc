@@ -6,9 +6,9 @@
 #include "syncer/app/api.h"
 #include "syncer/app/delegate.h"
 #include "syncer/app/element_resource_store.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/changes.h"
 #include "syncer/core/database/database.h"
-#include "syncer/core/log.h"
 
 namespace syncer {
 namespace {

@@ -8,8 +8,8 @@
 
 #include "syncer.pb.h"
 #include "syncer/app/element_resource_store.h"
-#include "syncer/core/bytes.h"
-#include "syncer/core/clock.h"
+#include "syncer/core/base/bytes.h"
+#include "syncer/core/base/clock.h"
 #include "syncer/core/database/test_database.h"
 #include "syncer/core/storage/keys.h"
 #include "testing/full_disk.h"

@@ -7,9 +7,9 @@
 #include "syncer/app/api.h"
 #include "syncer/app/delegate.h"
 #include "syncer/app/metrics.h"
+#include "syncer/core/base/id.h"
 #include "syncer/core/changes.h"
 #include "syncer/core/database/database.h"
-#include "syncer/core/id.h"
 #include "syncer/core/types/type.h"
 
 namespace syncer {

@@ -28,7 +28,7 @@
 #include <unordered_set>
 #include <vector>
 
-#include "syncer/core/mutex.h"
+#include "syncer/core/base/mutex.h"
 
 namespace proto {
 namespace autocomplete {

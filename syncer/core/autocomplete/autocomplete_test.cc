@@ -11,8 +11,8 @@
 #include "handlers.pb.h"
 #include "rollouts.pb.h"
 #include "syncer.pb.h"
-#include "syncer/core/bytes.h"
-#include "syncer/core/clock.h"
+#include "syncer/core/base/bytes.h"
+#include "syncer/core/base/clock.h"
 
 namespace syncer {
 namespace {

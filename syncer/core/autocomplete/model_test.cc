@@ -15,8 +15,8 @@
 #include "syncer.pb.h"
 #include "syncer/core/autocomplete/autocomplete.h"
 #include "syncer/core/autocomplete/tokenizer.h"
-#include "syncer/core/bytes.h"
-#include "syncer/core/clock.h"
+#include "syncer/core/base/bytes.h"
+#include "syncer/core/base/clock.h"
 
 namespace syncer {
 namespace {

@@ -10,8 +10,8 @@
 #include "syncer/core/autocomplete/matcher.h"
 #include "syncer/core/autocomplete/tokenizer.h"
 #include "syncer/core/autocomplete/word_index.h"
-#include "syncer/core/clock.h"
-#include "syncer/core/score.h"
+#include "syncer/core/base/clock.h"
+#include "syncer/core/base/score.h"
 #include "threads_common.pb.h"
 
 namespace syncer {

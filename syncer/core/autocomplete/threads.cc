@@ -13,7 +13,7 @@
 #include "syncer.pb.h"
 #include "syncer/core/autocomplete/autocomplete.h"
 #include "syncer/core/autocomplete/word_index.h"
-#include "syncer/core/id.h"
+#include "syncer/core/base/id.h"
 
 namespace syncer {
 

@@ -8,7 +8,7 @@
 #include <cstdio>
 
 #include "syncer/core/autocomplete/fold.h"
-#include "syncer/core/log.h"
+#include "syncer/core/base/log.h"
 
 namespace syncer::autocomplete {
 namespace {

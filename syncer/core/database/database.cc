@@ -11,8 +11,8 @@
 #include <re2/re2.h>
 
 #include "rollouts.pb.h"
-#include "syncer/core/clock.h"
-#include "syncer/core/log.h"
+#include "syncer/core/base/clock.h"
+#include "syncer/core/base/log.h"
 
 namespace syncer {
 namespace {

@@ -13,10 +13,10 @@
 #include <utility>
 #include <vector>
 
+#include "syncer/core/base/mutex.h"
 #include "syncer/core/checksum.h"
-#include "syncer/core/index.h"
-#include "syncer/core/local_indexes.h"
-#include "syncer/core/mutex.h"
+#include "syncer/core/lists/index.h"
+#include "syncer/core/lists/local_indexes.h"
 #include "syncer/core/preferences.h"
 #include "syncer/core/presence.h"
 #include "syncer/core/storage/storage.h"

@@ -2,12 +2,12 @@
 
 #include "fragments.pb.h"
 #include "syncer.pb.h"
-#include "syncer/core/clock.h"
+#include "syncer/core/base/clock.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/base/log.h"
+#include "syncer/core/base/random.h"
 #include "syncer/core/database/database.h"
-#include "syncer/core/id.h"
-#include "syncer/core/log.h"
 #include "syncer/core/network_delegate.h"
-#include "syncer/core/random.h"
 #include "syncer/core/types/type.h"
 
 namespace syncer {

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "syncer/core/clock.h"
+#include "syncer/core/base/clock.h"
 #include "syncer/core/database/test_database.h"
 #include "testing/local_data.h"
 #include "testing/log_lines.h"

@@ -20,9 +20,9 @@
 
 #include "fragments.pb.h"
 #include "syncer.pb.h"
-#include "syncer/core/bytes.h"
+#include "syncer/core/base/bytes.h"
+#include "syncer/core/base/id.h"
 #include "syncer/core/database/database.h"
-#include "syncer/core/id.h"
 #include "syncer/core/storage/cells.h"
 #include "syncer/core/storage/keys.h"
 #include "syncer/core/storage/records.h"

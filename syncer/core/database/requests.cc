@@ -4,9 +4,9 @@
 
 #include "api.pb.h"
 #include "syncer.pb.h"
-#include "syncer/core/bytes.h"
+#include "syncer/core/base/bytes.h"
+#include "syncer/core/base/id.h"
 #include "syncer/core/database/database.h"
-#include "syncer/core/id.h"
 #include "syncer/core/types/type.h"
 
 namespace syncer {

@@ -2,9 +2,9 @@
 
 #include "autocomplete.pb.h"
 #include "syncer/core/autocomplete/autocomplete.h"
-#include "syncer/core/clock.h"
+#include "syncer/core/base/clock.h"
 #include "syncer/core/database/test_database.h"
-#include "syncer/core/index.h"
+#include "syncer/core/lists/index.h"
 #include "syncer/core/preferences.h"
 #include "syncer/core/types/type.h"
 #include "testing/full_disk.h"

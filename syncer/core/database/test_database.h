@@ -7,10 +7,10 @@
 
 #include "api.pb.h"
 #include "syncer.pb.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/changes.h"
 #include "syncer/core/database/database.h"
 #include "syncer/core/db.h"
-#include "syncer/core/log.h"
 #include "testing/record.h"
 #include "testing/temporary_folder.h"
 

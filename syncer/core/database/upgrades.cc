@@ -7,11 +7,11 @@
 
 #include "rollouts.pb.h"
 #include "syncer.pb.h"
+#include "syncer/core/base/clock.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/changes.h"
-#include "syncer/core/clock.h"
 #include "syncer/core/database/database.h"
 #include "syncer/core/db.h"
-#include "syncer/core/log.h"
 #include "syncer/core/types/type.h"
 
 namespace syncer {

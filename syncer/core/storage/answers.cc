@@ -16,12 +16,12 @@
 #include <vector>
 
 #include "syncer.pb.h"
+#include "syncer/core/base/clock.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/changes.h"
 #include "syncer/core/checksum.h"
-#include "syncer/core/clock.h"
-#include "syncer/core/id.h"
-#include "syncer/core/local_indexes.h"
-#include "syncer/core/log.h"
+#include "syncer/core/lists/local_indexes.h"
 #include "syncer/core/network_delegate.h"
 #include "syncer/core/storage/cells.h"
 #include "syncer/core/storage/keys.h"

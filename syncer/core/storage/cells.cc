@@ -6,9 +6,9 @@
 #include <tuple>
 
 #include "syncer.pb.h"
-#include "syncer/core/bytes.h"
-#include "syncer/core/id.h"
-#include "syncer/core/log.h"
+#include "syncer/core/base/bytes.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/storage/keys.h"
 #include "syncer/core/storage/storage.h"
 

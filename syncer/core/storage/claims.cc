@@ -11,10 +11,10 @@
 #include <cstdlib>
 
 #include "syncer.pb.h"
-#include "syncer/core/bytes.h"
-#include "syncer/core/clock.h"
-#include "syncer/core/id.h"
-#include "syncer/core/log.h"
+#include "syncer/core/base/bytes.h"
+#include "syncer/core/base/clock.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/network_delegate.h"
 #include "syncer/core/preferences.h"
 #include "syncer/core/storage/cells.h"

@@ -6,7 +6,7 @@
 #include <map>
 #include <random>
 
-#include "syncer/core/id.h"
+#include "syncer/core/base/id.h"
 #include "syncer/core/storage/edit.h"
 #include "syncer/core/storage/records.h"
 #include "syncer/core/types/type.h"

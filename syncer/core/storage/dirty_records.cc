@@ -8,9 +8,9 @@
 #include <algorithm>
 
 #include "syncer.pb.h"
-#include "syncer/core/bytes.h"
-#include "syncer/core/id.h"
-#include "syncer/core/log.h"
+#include "syncer/core/base/bytes.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/storage/keys.h"
 #include "syncer/core/storage/records.h"
 #include "syncer/core/storage/storage.h"

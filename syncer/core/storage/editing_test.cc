@@ -13,7 +13,7 @@
 #include <random>
 #include <set>
 
-#include "syncer/core/id.h"
+#include "syncer/core/base/id.h"
 #include "syncer/core/storage/cells.h"
 #include "testing/faulty_env.h"
 #include "testing/local_data.h"

@@ -1,4 +1,4 @@
-#include "syncer/core/id.h"
+#include "syncer/core/base/id.h"
 #include "syncer/core/storage/storage_fixture.h"
 
 namespace syncer {

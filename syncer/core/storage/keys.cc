@@ -2,9 +2,9 @@
 
 #include "id.pb.h"
 #include "syncer.pb.h"
-#include "syncer/core/id.h"
-#include "syncer/core/index.h"
-#include "syncer/core/log.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/base/log.h"
+#include "syncer/core/lists/index.h"
 
 namespace syncer {
 namespace {

@@ -1,10 +1,10 @@
 #include <algorithm>
 
 #include "syncer.pb.h"
+#include "syncer/core/base/clock.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/changes.h"
-#include "syncer/core/clock.h"
-#include "syncer/core/id.h"
-#include "syncer/core/log.h"
 #include "syncer/core/network_delegate.h"
 #include "syncer/core/presence.h"
 #include "syncer/core/storage/cells.h"

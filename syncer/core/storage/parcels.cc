@@ -9,7 +9,7 @@
 // pending before.
 
 #include "syncer.pb.h"
-#include "syncer/core/bytes.h"
+#include "syncer/core/base/bytes.h"
 #include "syncer/core/changes.h"
 #include "syncer/core/storage/keys.h"
 #include "syncer/core/storage/records.h"

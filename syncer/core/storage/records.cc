@@ -5,8 +5,8 @@
 #include <string_view>
 
 #include "syncer.pb.h"
-#include "syncer/core/id.h"
-#include "syncer/core/log.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/types/type.h"
 
 namespace syncer {

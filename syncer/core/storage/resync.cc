@@ -4,8 +4,8 @@
 
 #include "id.pb.h"
 #include "syncer.pb.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/changes.h"
-#include "syncer/core/log.h"
 #include "syncer/core/storage/keys.h"
 #include "syncer/core/storage/records.h"
 #include "syncer/core/storage/storage.h"

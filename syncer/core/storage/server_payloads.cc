@@ -11,9 +11,9 @@
 #include <map>
 
 #include "syncer.pb.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/checksum.h"
-#include "syncer/core/id.h"
-#include "syncer/core/log.h"
 #include "syncer/core/storage/cells.h"
 #include "syncer/core/storage/records.h"
 #include "syncer/core/storage/storage.h"

@@ -10,10 +10,10 @@
 #include <cstdlib>
 
 #include "syncer.pb.h"
-#include "syncer/core/bytes.h"
-#include "syncer/core/clock.h"
-#include "syncer/core/index.h"
-#include "syncer/core/log.h"
+#include "syncer/core/base/bytes.h"
+#include "syncer/core/base/clock.h"
+#include "syncer/core/base/log.h"
+#include "syncer/core/lists/index.h"
 #include "syncer/core/network_delegate.h"
 #include "syncer/core/storage/keys.h"
 #include "syncer/core/storage/records.h"

@@ -1,4 +1,4 @@
-#include "syncer/core/bytes.h"
+#include "syncer/core/base/bytes.h"
 #include "syncer/core/storage/storage_fixture.h"
 
 namespace syncer {

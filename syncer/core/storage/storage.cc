@@ -1,7 +1,7 @@
 #include "syncer/core/storage/storage.h"
 
+#include "syncer/core/base/log.h"
 #include "syncer/core/changes.h"
-#include "syncer/core/log.h"
 #include "syncer/core/network_delegate.h"
 #include "syncer/core/storage/write_state.h"
 

@@ -52,8 +52,8 @@
 #include <tuple>
 #include <vector>
 
+#include "syncer/core/base/mutex.h"
 #include "syncer/core/db.h"
-#include "syncer/core/mutex.h"
 #include "syncer/core/types/any_record.h"
 
 namespace google::protobuf {

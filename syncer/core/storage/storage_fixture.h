@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "syncer/core/clock.h"
+#include "syncer/core/base/clock.h"
 #include "testing/faulty_env.h"
 #include "testing/local_data.h"
 #include "testing/log_lines.h"

@@ -10,7 +10,7 @@
 #include <utility>
 #include <vector>
 
-#include "syncer/core/mutex.h"
+#include "syncer/core/base/mutex.h"
 #include "syncer/core/storage/storage.h"
 #include "syncer/core/types/any_record.h"
 

@@ -1,9 +1,9 @@
 // Documents and what they consist of.
 
 #include "syncer/core/autocomplete/autocomplete.h"
-#include "syncer/core/id.h"
-#include "syncer/core/local_indexes.h"
-#include "syncer/core/log.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/base/log.h"
+#include "syncer/core/lists/local_indexes.h"
 #include "syncer/core/storage/storage.h"
 #include "syncer/core/types/known_type.h"
 #include "syncer/core/types/predicates.h"

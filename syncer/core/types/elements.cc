@@ -1,8 +1,8 @@
 // Elements of documents and the Tavrel records that they show.
 
 #include "syncer/core/autocomplete/autocomplete.h"
-#include "syncer/core/id.h"
-#include "syncer/core/local_indexes.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/lists/local_indexes.h"
 #include "syncer/core/types/known_type.h"
 
 namespace syncer::types {

@@ -1,8 +1,8 @@
 // Folders, what is in them and who may see them.
 
 #include "syncer/core/autocomplete/autocomplete.h"
-#include "syncer/core/local_indexes.h"
-#include "syncer/core/order.h"
+#include "syncer/core/base/order.h"
+#include "syncer/core/lists/local_indexes.h"
 #include "syncer/core/storage/storage.h"
 #include "syncer/core/types/known_type.h"
 

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "syncer/core/autocomplete/autocomplete.h"
-#include "syncer/core/id.h"
+#include "syncer/core/base/id.h"
 #include "testing/local_data.h"
 #include "testing/record.h"
 

@@ -3,7 +3,7 @@
 #include <google/protobuf/text_format.h>
 #include <gtest/gtest.h>
 
-#include "syncer/core/order.h"
+#include "syncer/core/base/order.h"
 #include "testing/local_data.h"
 
 namespace syncer {

@@ -3,7 +3,7 @@
 #include <google/protobuf/descriptor.h>
 
 #include "syncer.pb.h"
-#include "syncer/core/id.h"
+#include "syncer/core/base/id.h"
 #include "syncer/core/types/type.h"
 
 namespace syncer {

@@ -1,8 +1,8 @@
 // Threads, their messages and their members.
 
 #include "syncer/core/autocomplete/autocomplete.h"
-#include "syncer/core/id.h"
-#include "syncer/core/local_indexes.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/lists/local_indexes.h"
 #include "syncer/core/storage/storage.h"
 #include "syncer/core/types/known_type.h"
 #include "syncer/core/types/predicates.h"

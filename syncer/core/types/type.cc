@@ -6,8 +6,8 @@
 #include <array>
 #include <typeinfo>
 
+#include "syncer/core/base/id.h"
 #include "syncer/core/checksum.h"
-#include "syncer/core/id.h"
 #include "syncer/core/types/known_type.h"
 
 namespace syncer {

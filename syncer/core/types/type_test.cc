@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "syncer.pb.h"
-#include "syncer/core/id.h"
+#include "syncer/core/base/id.h"
 #include "testing/log_lines.h"
 #include "testing/record.h"
 

@@ -6,8 +6,8 @@
 #include <optional>
 
 #include "syncer/core/autocomplete/autocomplete.h"
-#include "syncer/core/id.h"
-#include "syncer/core/local_indexes.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/lists/local_indexes.h"
 #include "syncer/core/storage/keys.h"
 #include "syncer/core/storage/storage.h"
 #include "syncer/core/types/known_type.h"

@@ -1,4 +1,4 @@
-#include "syncer/core/index.h"
+#include "syncer/core/lists/index.h"
 
 #include <gtest/gtest.h>
 

@@ -5,9 +5,9 @@
 
 #include "syncer.pb.h"
 #include "syncer/core/autocomplete/autocomplete.h"
+#include "syncer/core/base/score.h"
 #include "syncer/core/changes.h"
-#include "syncer/core/local_indexes.h"
-#include "syncer/core/score.h"
+#include "syncer/core/lists/local_indexes.h"
 #include "syncer/core/storage/storage.h"
 
 namespace syncer {

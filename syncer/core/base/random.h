@@ -1,8 +1,8 @@
 // The engine's random numbers. Good for ids and samples, not for secrets. Any
 // thread may call.
 
-#ifndef SYNCER_CORE_RANDOM_H_
-#define SYNCER_CORE_RANDOM_H_
+#ifndef SYNCER_CORE_BASE_RANDOM_H_
+#define SYNCER_CORE_BASE_RANDOM_H_
 
 #include <cstdint>
 
@@ -15,4 +15,4 @@ uint32_t RandomUint32(uint32_t low, uint32_t high);
 
 }  // namespace syncer
 
-#endif  // SYNCER_CORE_RANDOM_H_
+#endif  // SYNCER_CORE_BASE_RANDOM_H_

@@ -1,11 +1,11 @@
-#include "syncer/core/id.h"
+#include "syncer/core/base/id.h"
 
 #include <cstdio>
 #include <cstring>
 
 #include "id.pb.h"
-#include "syncer/core/log.h"
-#include "syncer/core/random.h"
+#include "syncer/core/base/log.h"
+#include "syncer/core/base/random.h"
 
 namespace syncer::ID {
 namespace {

@@ -4,8 +4,8 @@
 //
 // Keys compare byte by byte; a key that begins another one comes before it.
 
-#ifndef SYNCER_CORE_ORDER_H_
-#define SYNCER_CORE_ORDER_H_
+#ifndef SYNCER_CORE_BASE_ORDER_H_
+#define SYNCER_CORE_BASE_ORDER_H_
 
 #include <string>
 
@@ -30,4 +30,4 @@ class Order {
 
 }  // namespace syncer
 
-#endif  // SYNCER_CORE_ORDER_H_
+#endif  // SYNCER_CORE_BASE_ORDER_H_

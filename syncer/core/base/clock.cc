@@ -1,4 +1,4 @@
-#include "syncer/core/clock.h"
+#include "syncer/core/base/clock.h"
 
 #include <cassert>
 #include <chrono>

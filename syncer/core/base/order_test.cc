@@ -1,10 +1,10 @@
-#include "syncer/core/order.h"
+#include "syncer/core/base/order.h"
 
 #include <gtest/gtest.h>
 
 #include <vector>
 
-#include "syncer/core/random.h"
+#include "syncer/core/base/random.h"
 
 namespace syncer {
 namespace {

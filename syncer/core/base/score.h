@@ -1,5 +1,5 @@
-#ifndef SYNCER_CORE_SCORE_H_
-#define SYNCER_CORE_SCORE_H_
+#ifndef SYNCER_CORE_BASE_SCORE_H_
+#define SYNCER_CORE_BASE_SCORE_H_
 
 #include <cmath>
 
@@ -15,4 +15,4 @@ inline int CompareScores(double a, double b) {
 
 }  // namespace syncer
 
-#endif  // SYNCER_CORE_SCORE_H_
+#endif  // SYNCER_CORE_BASE_SCORE_H_

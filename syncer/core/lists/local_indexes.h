@@ -1,5 +1,5 @@
-#ifndef SYNCER_CORE_LOCAL_INDEXES_H_
-#define SYNCER_CORE_LOCAL_INDEXES_H_
+#ifndef SYNCER_CORE_LISTS_LOCAL_INDEXES_H_
+#define SYNCER_CORE_LISTS_LOCAL_INDEXES_H_
 
 #include <cstdint>
 #include <map>
@@ -9,8 +9,8 @@
 #include <utility>
 #include <vector>
 
-#include "syncer/core/contact_lists.h"
-#include "syncer/core/mutex.h"
+#include "syncer/core/base/mutex.h"
+#include "syncer/core/lists/contact_lists.h"
 
 namespace proto::rollouts {
 class RolloutState;
@@ -162,4 +162,4 @@ class LocalIndexes {
 
 }  // namespace syncer
 
-#endif  // SYNCER_CORE_LOCAL_INDEXES_H_
+#endif  // SYNCER_CORE_LISTS_LOCAL_INDEXES_H_

@@ -1,9 +1,9 @@
-#include "syncer/core/mutex.h"
+#include "syncer/core/base/mutex.h"
 
 #include <algorithm>
 #include <chrono>
 
-#include "syncer/core/clock.h"
+#include "syncer/core/base/clock.h"
 
 namespace syncer {
 namespace {

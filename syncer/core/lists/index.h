@@ -1,5 +1,5 @@
-#ifndef SYNCER_CORE_INDEX_H_
-#define SYNCER_CORE_INDEX_H_
+#ifndef SYNCER_CORE_LISTS_INDEX_H_
+#define SYNCER_CORE_LISTS_INDEX_H_
 
 #include <leveldb/slice.h>
 
@@ -99,4 +99,4 @@ std::string EncodeOrderedDouble(double value);
 
 }  // namespace syncer
 
-#endif  // SYNCER_CORE_INDEX_H_
+#endif  // SYNCER_CORE_LISTS_INDEX_H_

@@ -1,4 +1,4 @@
-#include "syncer/core/log.h"
+#include "syncer/core/base/log.h"
 
 #include <google/protobuf/stubs/logging.h>
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "syncer/core/section_types.h"
+#include "syncer/core/base/section_types.h"
 
 #include "section.pb.h"
 

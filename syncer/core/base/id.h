@@ -13,8 +13,8 @@
 //
 // The functions that take a Slice allocate nothing. Any thread may call.
 
-#ifndef SYNCER_CORE_ID_H_
-#define SYNCER_CORE_ID_H_
+#ifndef SYNCER_CORE_BASE_ID_H_
+#define SYNCER_CORE_BASE_ID_H_
 
 #include <leveldb/slice.h>
 
@@ -89,4 +89,4 @@ std::string Base64Url15(uint32_t number);
 
 }  // namespace syncer::ID
 
-#endif  // SYNCER_CORE_ID_H_
+#endif  // SYNCER_CORE_BASE_ID_H_

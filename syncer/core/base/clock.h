@@ -4,8 +4,8 @@
 // of the system's clock. Schedules, deadlines and waits go by the steady
 // clock, which only ever moves forward.
 
-#ifndef SYNCER_CORE_CLOCK_H_
-#define SYNCER_CORE_CLOCK_H_
+#ifndef SYNCER_CORE_BASE_CLOCK_H_
+#define SYNCER_CORE_BASE_CLOCK_H_
 
 #include <atomic>
 #include <cstdint>
@@ -62,4 +62,4 @@ class SettableClock {
 
 }  // namespace syncer
 
-#endif  // SYNCER_CORE_CLOCK_H_
+#endif  // SYNCER_CORE_BASE_CLOCK_H_

@@ -1,4 +1,4 @@
-#include "syncer/core/local_indexes.h"
+#include "syncer/core/lists/local_indexes.h"
 
 #include <gtest/gtest.h>
 
@@ -10,7 +10,7 @@
 #include <thread>
 
 #include "syncer/core/autocomplete/autocomplete.h"
-#include "syncer/core/clock.h"
+#include "syncer/core/base/clock.h"
 #include "testing/local_data.h"
 
 namespace syncer {

@@ -9,7 +9,7 @@
 // A key never ends in "A": nothing would fit between it and the key without
 // that "A".
 
-#include "syncer/core/order.h"
+#include "syncer/core/base/order.h"
 
 namespace syncer {
 namespace {

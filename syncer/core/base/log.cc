@@ -1,4 +1,4 @@
-#include "syncer/core/log.h"
+#include "syncer/core/base/log.h"
 
 #include <google/protobuf/stubs/logging.h>
 
@@ -6,7 +6,7 @@
 #include <iostream>
 
 #include "syncer.pb.h"
-#include "syncer/core/clock.h"
+#include "syncer/core/base/clock.h"
 
 namespace syncer {
 namespace {

@@ -1,11 +1,11 @@
-#include "syncer/core/contact_lists.h"
+#include "syncer/core/lists/contact_lists.h"
 
 #include <algorithm>
 #include <utility>
 
 #include "syncer.pb.h"
-#include "syncer/core/clock.h"
-#include "syncer/core/score.h"
+#include "syncer/core/base/clock.h"
+#include "syncer/core/base/score.h"
 
 namespace syncer {
 namespace {

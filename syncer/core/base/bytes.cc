@@ -1,4 +1,4 @@
-#include "syncer/core/bytes.h"
+#include "syncer/core/base/bytes.h"
 
 #include <google/protobuf/message_lite.h>
 #include <modp_b64.h>

@@ -6,15 +6,15 @@
 // CHECK ends the process when its condition does not hold. It is for what must
 // never be, not for what a server, an editor or a disk may send.
 
-#ifndef SYNCER_CORE_LOG_H_
-#define SYNCER_CORE_LOG_H_
+#ifndef SYNCER_CORE_BASE_LOG_H_
+#define SYNCER_CORE_BASE_LOG_H_
 
 #include <deque>
 #include <memory>
 #include <sstream>
 #include <vector>
 
-#include "syncer/core/mutex.h"
+#include "syncer/core/base/mutex.h"
 
 namespace google::protobuf {
 template <typename Element>
@@ -118,4 +118,4 @@ class LogStreamLine {
                                                  __FILE__, __LINE__,          \
                                                  __PRETTY_FUNCTION__))
 
-#endif  // SYNCER_CORE_LOG_H_
+#endif  // SYNCER_CORE_BASE_LOG_H_

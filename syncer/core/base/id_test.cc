@@ -1,4 +1,4 @@
-#include "syncer/core/id.h"
+#include "syncer/core/base/id.h"
 
 #include <gtest/gtest.h>
 

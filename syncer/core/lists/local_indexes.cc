@@ -1,11 +1,11 @@
-#include "syncer/core/local_indexes.h"
+#include "syncer/core/lists/local_indexes.h"
 
 #include <algorithm>
 
 #include "syncer.pb.h"
 #include "syncer/core/autocomplete/autocomplete.h"
 #include "syncer/core/changes.h"
-#include "syncer/core/index.h"
+#include "syncer/core/lists/index.h"
 #include "syncer/core/storage/storage.h"
 #include "syncer/core/types/predicates.h"
 

@@ -1,5 +1,5 @@
-#ifndef SYNCER_CORE_SECTION_TYPES_H_
-#define SYNCER_CORE_SECTION_TYPES_H_
+#ifndef SYNCER_CORE_BASE_SECTION_TYPES_H_
+#define SYNCER_CORE_BASE_SECTION_TYPES_H_
 
 #include <set>
 
@@ -14,4 +14,4 @@ extern const std::set<proto::section::Section_Type> CONTAINER_SECTION_TYPES_;
 
 }  // namespace syncer
 
-#endif  // SYNCER_CORE_SECTION_TYPES_H_
+#endif  // SYNCER_CORE_BASE_SECTION_TYPES_H_

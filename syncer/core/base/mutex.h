@@ -1,8 +1,8 @@
 // The locks of the engine. Each object that threads share owns its Mutex and,
 // where it waits, its CondVars.
 
-#ifndef SYNCER_CORE_MUTEX_H_
-#define SYNCER_CORE_MUTEX_H_
+#ifndef SYNCER_CORE_BASE_MUTEX_H_
+#define SYNCER_CORE_BASE_MUTEX_H_
 
 #include <condition_variable>
 #include <cstdint>
@@ -77,4 +77,4 @@ class CondVar {
 
 }  // namespace syncer
 
-#endif  // SYNCER_CORE_MUTEX_H_
+#endif  // SYNCER_CORE_BASE_MUTEX_H_

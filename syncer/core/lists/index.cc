@@ -7,7 +7,7 @@
 // it has entries. Reading "Thread/workgroup" gives the entries of all indexes
 // whose names go on after it with "/".
 
-#include "syncer/core/index.h"
+#include "syncer/core/lists/index.h"
 
 #include <leveldb/write_batch.h>
 

@@ -1,5 +1,5 @@
-#ifndef SYNCER_CORE_CONTACT_LISTS_H_
-#define SYNCER_CORE_CONTACT_LISTS_H_
+#ifndef SYNCER_CORE_LISTS_CONTACT_LISTS_H_
+#define SYNCER_CORE_LISTS_CONTACT_LISTS_H_
 
 #include <cstdint>
 #include <functional>
@@ -84,4 +84,4 @@ class ContactLists {
 
 }  // namespace syncer
 
-#endif  // SYNCER_CORE_CONTACT_LISTS_H_
+#endif  // SYNCER_CORE_LISTS_CONTACT_LISTS_H_

@@ -1,5 +1,5 @@
-#ifndef SYNCER_CORE_BYTES_H_
-#define SYNCER_CORE_BYTES_H_
+#ifndef SYNCER_CORE_BASE_BYTES_H_
+#define SYNCER_CORE_BASE_BYTES_H_
 
 #include <string>
 
@@ -19,4 +19,4 @@ std::string ToBase64(const std::string& bytes);
 
 }  // namespace syncer
 
-#endif  // SYNCER_CORE_BYTES_H_
+#endif  // SYNCER_CORE_BASE_BYTES_H_

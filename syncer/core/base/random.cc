@@ -1,10 +1,10 @@
-#include "syncer/core/random.h"
+#include "syncer/core/base/random.h"
 
 #include <ctime>
 #include <limits>
 #include <random>
 
-#include "syncer/core/mutex.h"
+#include "syncer/core/base/mutex.h"
 
 namespace syncer {
 namespace {

@@ -1,4 +1,4 @@
-#include "syncer/core/mutex.h"
+#include "syncer/core/base/mutex.h"
 
 #include <gtest/gtest.h>
 
@@ -6,7 +6,7 @@
 #include <limits>
 #include <thread>
 
-#include "syncer/core/clock.h"
+#include "syncer/core/base/clock.h"
 #include "testing/wait.h"
 
 namespace syncer {
