@@ -139,8 +139,9 @@ bool Handlers::ThreadMarkAsUnread(const ThreadMarkAsUnread_Request& request,
   Thread* thread = edit.Read<Thread>(request.thread_id());
   if (!thread || thread->is_guest()) return false;
 
-  const int64_t sequence =
-      thread->inbox_record().max_inbox_visible_message_sequence() - 1;
+  const int64_t newest =
+      thread->inbox_record().max_inbox_visible_message_sequence();
+  const int64_t sequence = newest == INT64_MIN ? newest : newest - 1;
   if (MayReadMessages(*thread)) {
     std::vector<Message*> messages;
     if (!ReadRecentMessages(&edit, thread->id(), 31, &messages)) return false;

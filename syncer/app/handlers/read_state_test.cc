@@ -111,6 +111,14 @@ TEST_F(ReadStateTest, AThreadBecomesUnreadByItsNewestMessage) {
   EXPECT_TRUE(MarkAsUnread("tttAA000001"));
   EXPECT_EQ(Written(), Texts{member + "8"});
 
+  // No number comes before this one.
+  const std::string least = std::to_string(INT64_MIN);
+  Store<Thread>({thread +
+                 "inbox_record { max_inbox_visible_message_sequence: " + least +
+                 " }"});
+  EXPECT_TRUE(MarkAsUnread("tttAA000001"));
+  EXPECT_EQ(Written().back(), member + least);
+
   Store<Thread>({"id: 'tttAA000001'"});
   EXPECT_TRUE(MarkAsUnread("tttAA000001"));
   EXPECT_EQ(engine_.Read<Thread>("tttAA000001")->seen_message_sequence(), -1);

@@ -1,3 +1,5 @@
+#include <algorithm>
+#include <cstdint>
 #include <cstdlib>
 #include <set>
 #include <unordered_map>
@@ -123,7 +125,9 @@ void Database::FillChecksumRequest(
     FillElementData(state.id(), state.challenge_ids(),
                     root->second->mutable_element_data());
     root->second->set_user_action_id(state.user_action_id());
-    root->second->set_user_action_sequence(state.user_action_sequence() + 1);
+    // It is the server's, and may be any number.
+    root->second->set_user_action_sequence(
+        std::min(state.user_action_sequence(), INT32_MAX - 1) + 1);
   }
 }
 

@@ -91,7 +91,9 @@ TEST(Requests, ChecksumsOfElementsAreThoseStored) {
       "  challenge_ids: 'nnnAD000001' challenge_ids: 'nnnAD000002'"
       "  challenge_ids: 's:rrrAC000001;cccAC000001'"
       "  challenge_ids: 's:rrrAC000002;cccAC000001' }"
-      "load_object_states { id: 'tttAA000002' }");
+      "load_object_states { id: 'tttAA000002' }"
+      "load_object_states { id: 'fffAO000001' user_action_id: 'long'"
+      "  user_action_sequence: 2147483647 }");
   proto::api::ChecksumRequest request;
   database->FillChecksumRequest(&request, asked.root_ids_to_sync(),
                                 asked.load_object_states());
@@ -103,7 +105,8 @@ TEST(Requests, ChecksumsOfElementsAreThoseStored) {
             "element_data { id: \"s:rrrAC000001;cccAC000002\""
             " part_checksum: 12 } "
             "user_action_id: \"load\" user_action_sequence: 5 } "
-            "root_data { root_id: \"fffAO000001\" } "
+            "root_data { root_id: \"fffAO000001\" user_action_id: \"long\" "
+            "user_action_sequence: 2147483647 } "
             "use_receipt: true eliminate_checksums: true");
 }
 
