@@ -72,6 +72,10 @@ bool Index::HasEntries(const std::string& name) const {
   return db::Scan(db_, EntryPrefix(name)).Valid();
 }
 
+bool Index::AnyHasEntries(const std::string& name_prefix) const {
+  return db::Scan(db_, kPrefix + name_prefix).Valid();
+}
+
 void Index::Write(leveldb::WriteBatch* batch, Changes* changes,
                   const std::string& name, const std::string& id,
                   const std::string& sort_key, bool remove) {

@@ -52,6 +52,9 @@ class Index {
 
   bool HasEntries(const std::string& name) const;
 
+  // Whether any index whose name begins so has.
+  bool AnyHasEntries(const std::string& name_prefix) const;
+
   // Puts one entry, or deletes it with `remove`. An entry whose sort key
   // changed is another entry: remove it under its old key first.
   static void Write(leveldb::WriteBatch* batch, Changes* changes,

@@ -314,6 +314,11 @@ class Storage {
   // records refer to each other.
   std::vector<std::string> DirtyRecordsNaming(const std::string& temp_id);
 
+  // Whether records of the type stand in any index whose name begins so. It is
+  // looked up anew only after the write has stored such a record: to find
+  // nothing, the store must pass all the deleted keys that follow.
+  bool IsAnyListed(proto::id::Type type, const std::string& name_prefix);
+
   // Replaces the id in these text fields of the unsaved records made here, of
   // these types.
   void ReplaceIdInDirtyObjects(leveldb::WriteBatch* batch,

@@ -15,6 +15,7 @@
 #include "syncer/core/base/id.h"
 #include "syncer/core/base/log.h"
 #include "syncer/core/changes.h"
+#include "syncer/core/lists/index.h"
 #include "syncer/core/lists/local_indexes.h"
 #include "syncer/core/network_delegate.h"
 #include "syncer/core/storage/cells.h"
@@ -121,6 +122,7 @@ bool Storage::WriteState::Commit() {
       type->AddToLocalIndexes(*record, storage_, storage_->local_indexes_,
                               changes_);
       committed_types_.insert(type->type());
+      any_listed_.erase(type->type());
     }
   }
   return committed;
@@ -137,6 +139,18 @@ void Storage::WriteState::UpdateLocalIndexes() {
 const AnyRecord* Storage::WriteState::Find(const std::string& id) const {
   const auto found = written_by_id_.find(id);
   return found == written_by_id_.end() ? nullptr : found->second;
+}
+
+bool Storage::IsAnyListed(proto::id::Type type,
+                          const std::string& name_prefix) {
+  return write_state_->IsAnyListed(type, name_prefix);
+}
+
+bool Storage::WriteState::IsAnyListed(proto::id::Type type,
+                                      const std::string& name_prefix) {
+  const auto [answer, is_new] = any_listed_[type].try_emplace(name_prefix);
+  if (is_new) answer->second = Index(storage_->db_).AnyHasEntries(name_prefix);
+  return answer->second;
 }
 
 void Storage::WriteState::AddWritten(const Type& type, const std::string& id,

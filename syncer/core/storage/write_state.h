@@ -79,8 +79,9 @@ class Storage::WriteState {
   void DereferenceParcel(Parcel_Type type, const std::string& key);
   void WakePendingParcelsLoop() { wake_pending_parcels_loop_ = true; }
 
-  // See Storage::DirtyRecordsNaming.
+  // See Storage for these two.
   std::vector<std::string> DirtyRecordsNaming(const std::string& temp_id);
+  bool IsAnyListed(proto::id::Type type, const std::string& name_prefix);
 
  private:
   struct Written {
@@ -107,6 +108,8 @@ class Storage::WriteState {
   bool wake_pending_parcels_loop_ = false;
   // The unsaved records made here, by the temporary ids that they name.
   std::optional<std::map<std::string, std::set<std::string>>> naming_;
+  // The answers of IsAnyListed.
+  std::map<proto::id::Type, std::map<std::string, bool>> any_listed_;
 };
 
 }  // namespace syncer

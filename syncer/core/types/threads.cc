@@ -340,8 +340,13 @@ class Message : public KnownType<syncer::Message, proto::id::MESSAGE> {
 void ReplaceAnnotationId(leveldb::WriteBatch* batch, Storage* storage,
                          const std::string& old_id, const std::string& new_id,
                          Changes* changes) {
-  Index(storage->db())
-      .ReplaceId(batch, old_id, new_id, {"Message/annotation"}, changes);
+  // Of the thousands of paragraphs that one paste brings, mostly none has any.
+  const std::string family = "Message/annotation";
+  if (storage->IsAnyListed(proto::id::MESSAGE, family + "/temp:")) {
+    Index(storage->db()).ReplaceId(batch, old_id, new_id, {family}, changes);
+  } else {
+    changes->AddIndexTempId(family + "/" + old_id, family + "/" + new_id);
+  }
   for (const std::string& id : storage->DirtyRecordsNaming(old_id)) {
     if (ID::Type(id) != proto::id::MESSAGE) continue;
     auto message = storage->Read<syncer::Message>(id, /*follow=*/false);
