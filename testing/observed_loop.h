@@ -38,6 +38,8 @@ template <typename TheLoop>
 class ObservedLoop : public TheLoop {
  public:
   using TheLoop::TheLoop;
+  // The loop's thread must not call into an object that is changing its class.
+  ~ObservedLoop() override { this->Stop(); }
 
   // Moves the clock by whole seconds and waits for the end of the next pass.
   // Answers whether it came then, and none before.
