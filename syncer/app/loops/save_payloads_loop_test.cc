@@ -26,6 +26,7 @@ class TestLoop : public ObservedLoop<SavePayloadsLoop> {
  public:
   using Loop::Stopping;
   using ObservedLoop::ObservedLoop;
+  ~TestLoop() override { Stop(); }
 };
 
 // Writes down what it is told of saving.
