@@ -152,6 +152,12 @@ bool Storage::ClaimCells(Payload* payload, leveldb::WriteBatch* batch) {
           batch->Delete(DirtyChunkKey(thread_id, row_id));
           return true;
         }
+        if (!ChunkHasDirtyCells(chunk)) {
+          LOG(ERROR) << "Dirty chunk " << thread_id.ToString() << " "
+                     << row_id.ToString() << " is not actually dirty, removing";
+          batch->Delete(DirtyChunkKey(thread_id, row_id));
+          return true;
+        }
         if (entry == nullptr || thread_id != last_thread_id) {
           last_thread_id = thread_id.ToString();
           entry = payload->add_document_cell_sections();

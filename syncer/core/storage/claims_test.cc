@@ -77,6 +77,13 @@ TEST_F(ClaimsTest, MarksWithoutEditsAreDeleted) {
   data_.db->Put("dchunk/tttAA000001/rrrAC000001", "");
   EXPECT_TRUE(Write(Record<User>("id: 'uuuAE000003' sequence: 1")));
   data_.db->Put("dirty/uuuAE000003", "");
+  // A repair may bring the row back as it was before it was edited.
+  EXPECT_TRUE(
+      Apply("sections { id: 'rrrAC000002' thread_id: 'tttAA000001' sequence: 1 "
+            "} sections { id: 'cccAC000001' thread_id: 'tttAA000001' sequence: "
+            "1 } document_cell_sections { thread_id: 'tttAA000001' "
+            "cell_sections { id: 's:rrrAC000002;cccAC000001' sequence: 1 } }"));
+  data_.db->Put("dchunk/tttAA000001/rrrAC000002", "");
   Payload payload;
   std::string client_id;
   int64_t sequence = 0;
