@@ -18,7 +18,7 @@ class FaultyEnv : public leveldb::EnvWrapper {
   // Writes for which this answers true fail.
   std::function<bool(const leveldb::Slice& data)> fails;
 
-  // Reads from tables fail while this is set.
+  // Reads from tables and logs fail while this is set.
   std::atomic<bool> fails_reads = false;
 
   // After so many writes the process counts as killed: the next one gets to the
@@ -31,6 +31,12 @@ class FaultyEnv : public leveldb::EnvWrapper {
     const leveldb::Status status = target()->NewRandomAccessFile(name, file);
     if (status.ok()) *file = new Table(this, *file);
     return status;
+  }
+  leveldb::Status NewSequentialFile(const std::string& name,
+                                    leveldb::SequentialFile** file) override {
+    return fails_reads && name.ends_with(".log")
+               ? leveldb::Status::IOError("broken disk")
+               : target()->NewSequentialFile(name, file);
   }
   leveldb::Status NewWritableFile(const std::string& name,
                                   leveldb::WritableFile** file) override {

@@ -29,10 +29,30 @@ inline std::vector<std::string> StoreFiles(const std::string& store,
   return paths;
 }
 
+inline std::string Content(const std::string& path) {
+  std::ifstream file(path, std::ios::binary);
+  return std::string(std::istreambuf_iterator<char>(file), {});
+}
+
 inline void FlipBit(const std::string& path, uint64_t offset, int bit = 0) {
   std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
   const int byte = file.seekg(offset).get();
   CHECK(file.seekp(offset).put(static_cast<char>(byte ^ 1 << bit)).good());
+}
+
+// Where the records of a log begin, or their parts if they span blocks.
+inline std::vector<uint64_t> LogRecords(const std::string& path) {
+  std::vector<uint64_t> offsets;
+  std::ifstream file(path, std::ios::binary);
+  unsigned char header[7];
+  uint64_t at = 0;
+  while (file.seekg(at).read(reinterpret_cast<char*>(header), sizeof(header))) {
+    offsets.push_back(at);
+    at += sizeof(header) + header[4] + (header[5] << 8);
+    const uint64_t left = (32 << 10) - at % (32 << 10);
+    if (left < sizeof(header)) at += left;
+  }
+  return offsets;
 }
 
 // Tells where the blocks of a table lie.

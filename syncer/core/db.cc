@@ -1,7 +1,8 @@
 // Beside LevelDB's files in the store's folder, an empty one tells how far a
 // repair has come, so that the process may end at any point:
 //
-//   DAMAGED     a bad block was met; the store still opens
+//   DAMAGED     a block is bad, or records are missing between those that the
+//               log had; the store still opens
 //   REPAIRING   a repair is under way; the store does not open
 //   REPAIRED    its owner has yet to deal with the losses
 //
@@ -19,6 +20,7 @@
 #include <vector>
 
 #include "syncer/core/base/log.h"
+#include "syncer/core/sound_logs.h"
 
 namespace syncer::db {
 namespace {
@@ -120,6 +122,36 @@ Status CheckFiles(const std::string& path, leveldb::Env* env) {
   return Status::OK();
 }
 
+// Also answers the file system that the open store uses.
+Status OpenLevelDB(const Options& options, const std::string& path,
+                   SoundLogs::Mode mode, std::unique_ptr<leveldb::Env>* env,
+                   std::unique_ptr<leveldb::DB>* leveldb) {
+  const auto note_gap = [target = options.leveldb().env, path] {
+    return leveldb::WriteStringToFile(target, "", path + kDamaged);
+  };
+  *env = std::make_unique<SoundLogs>(options.leveldb().env, mode, note_gap);
+  leveldb::Options with_env = options.leveldb();
+  with_env.env = env->get();
+  leveldb::DB* opened = nullptr;
+  const Status status = leveldb::DB::Open(with_env, path, &opened);
+  leveldb->reset(opened);
+  return status;
+}
+
+// LevelDB's repair drops a log that the disk fails to read.
+Status TryLogs(const std::string& path, leveldb::Env* env) {
+  std::vector<std::string> names;
+  Status status = env->GetChildren(path, &names);
+  for (const std::string& name : names) {
+    if (!status.ok()) break;
+    if (!name.ends_with(".log")) continue;
+    leveldb::SequentialFile* file = nullptr;
+    status = env->NewSequentialFile(path + "/" + name, &file);
+    delete file;
+  }
+  return status;
+}
+
 // The repair sets a bad table aside before the copy of its sound blocks is
 // whole. So one that was cut off gets those tables back, and no older ones.
 Status BeginRepair(const std::string& path, leveldb::Env* env) {
@@ -160,15 +192,20 @@ Status DB::Open(const Options& options, const std::string& path,
   auto lock = std::make_unique<platform::FolderLock>(path);
   Status status = LockStatus(*lock, path);
   if (status.ok()) status = CheckFiles(path, env);
-  leveldb::DB* opened = nullptr;
-  if (status.ok()) status = leveldb::DB::Open(options.leveldb(), path, &opened);
   if (!status.ok()) return status;
-  auto store = std::make_unique<DB>(std::unique_ptr<leveldb::DB>(opened), env,
-                                    path, std::move(lock));
+  std::unique_ptr<leveldb::Env> logs;
+  std::unique_ptr<leveldb::DB> opened;
+  status = OpenLevelDB(options, path, SoundLogs::REFUSE, &logs, &opened);
+  if (status.IsCorruption()) {  // of a log, or of what a repair is for
+    status = OpenLevelDB(options, path, SoundLogs::CLEAN, &logs, &opened);
+  }
+  if (!status.ok()) return status;
+  auto store = std::make_unique<DB>(std::move(opened), std::move(logs), path,
+                                    std::move(lock));
   if (store->WasRepaired()) {
     // A repair forgets which table lies over which: until they are merged, a
     // look-up may find a former value first, or one that was deleted.
-    opened->CompactRange(nullptr, nullptr);
+    store->leveldb()->CompactRange(nullptr, nullptr);
     status = CompactionStatus(store.get());
   }
   if (status.ok()) *db = std::move(store);
@@ -205,7 +242,7 @@ Status DB::Write(leveldb::WriteBatch* batch) {
 }
 
 Status DB::BeginNewLog() {
-  const Status status = TryRoomForTables(path_, env_);
+  const Status status = TryRoomForTables(path_, env_.get());
   if (!status.ok()) return status;
   // Compacting even an empty range writes the log's content to a table first.
   const Slice last("\xff");
@@ -215,7 +252,7 @@ Status DB::BeginNewLog() {
 
 void DB::NoteDamage(const Status& status) const {
   if (IsDamage(status) && !met_damage_.exchange(true)) {
-    leveldb::WriteStringToFile(env_, "", path_ + kDamaged);
+    leveldb::WriteStringToFile(env_.get(), "", path_ + kDamaged);
   }
 }
 
@@ -349,14 +386,22 @@ Status RepairDB(const std::string& path, const Options& options) {
   // that would be lost.
   const platform::FolderLock lock(path);
   Status status = LockStatus(lock, path);
-  leveldb::Env* const env = options.leveldb().env;
+  // Records are missing after any repair.
+  SoundLogs logs(options.leveldb().env, SoundLogs::CLEAN,
+                 [] { return Status::OK(); });
+  leveldb::Env* const env = &logs;
+  leveldb::Options with_env = options.leveldb();
+  with_env.env = env;
   leveldb::FileLock* own_lock = nullptr;  // which other programs go by
   if (status.ok()) status = env->LockFile(path + "/LOCK", &own_lock);
   if (!status.ok()) return status;
 
-  status = TryRoomForTables(path, env, SizeOfFiles(path, ".ldb", env));
+  status = TryLogs(path, env);
+  if (status.ok()) {
+    status = TryRoomForTables(path, env, SizeOfFiles(path, ".ldb", env));
+  }
   if (status.ok()) status = BeginRepair(path, env);
-  if (status.ok()) status = leveldb::RepairDB(path, options.leveldb());
+  if (status.ok()) status = leveldb::RepairDB(path, with_env);
   if (status.ok()) {
     env->RemoveFile(path + kDamaged);
     status = env->RenameFile(path + kRepairing, path + kRepaired);

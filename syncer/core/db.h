@@ -5,6 +5,7 @@
 #define SYNCER_CORE_DB_H_
 
 #include <leveldb/db.h>
+#include <leveldb/env.h>
 #include <leveldb/filter_policy.h>
 #include <leveldb/iterator.h>
 #include <leveldb/options.h>
@@ -49,6 +50,7 @@ enum Kind { LEVELDB = 1, ROCKSDB = 2 };
 
 // One open store. Any thread may call it. No write is flushed to the disk at
 // once: a crash of the machine may lose the last ones, one of the process none.
+// They are in the log, of which only sound records are ever applied.
 //
 // Every block is verified when it is read. A bad one fails the reads that need
 // it and, once a compaction has come upon it, all writes, until RepairDB.
@@ -63,12 +65,13 @@ class DB {
   static leveldb::Status Open(const Options& options, const std::string& path,
                               std::unique_ptr<DB>* db, int kind = LEVELDB);
 
-  explicit DB(std::unique_ptr<leveldb::DB> leveldb, leveldb::Env* env = nullptr,
+  explicit DB(std::unique_ptr<leveldb::DB> leveldb,
+              std::unique_ptr<leveldb::Env> env = nullptr,
               std::string path = "",
               std::unique_ptr<platform::FolderLock> lock = nullptr)
       : lock_(std::move(lock)),
+        env_(std::move(env)),
         leveldb_(std::move(leveldb)),
-        env_(env),
         path_(std::move(path)) {}
 
   // An absent key answers NotFound and leaves `value` as it was.
@@ -82,7 +85,8 @@ class DB {
   // Deletes every key.
   leveldb::Status Clear();
 
-  // Whether a bad block was met since the last repair, in whatever opening.
+  // Whether a bad block was met since the last repair, in whatever opening, or
+  // the log had bad records before sound ones.
   // Asking also keeps for later openings what a compaction has just met.
   bool NeedsRepair();
 
@@ -107,8 +111,8 @@ class DB {
   void NoteDamage(const leveldb::Status& status) const;
 
   const std::unique_ptr<platform::FolderLock> lock_;
+  const std::unique_ptr<leveldb::Env> env_;
   const std::unique_ptr<leveldb::DB> leveldb_;
-  leveldb::Env* const env_;
   const std::string path_;
   Mutex write_mutex_;            // held for each write
   bool log_is_damaged_ = false;  // by a write that failed
@@ -190,8 +194,8 @@ class Scan {
 leveldb::Status TransferDB(DB* destination, const DB* source);
 
 // Saves the sound blocks of a damaged store; none of a table whose own index is
-// bad. Fails, and touches nothing, while anybody has the store open or the disk
-// has no room for a copy of it.
+// bad. Fails, and touches nothing, while anybody has the store open, the disk
+// has no room for a copy of it, or a log cannot be read.
 leveldb::Status RepairDB(const std::string& path, const Options& options);
 
 // Deletes the store and its files; none while anybody has it open.

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -139,6 +140,112 @@ TEST_F(DBTest, NoticesEveryBadBitThatMatters) {
     ASSERT_EQ(db->NeedsRepair(), found < 10);
     std::filesystem::remove(path("a/DAMAGED"));
     FlipBit(table, at, at % 8);
+  }
+}
+
+// The list of tables may be torn with the log still there that a new table was
+// to replace. If that is gone, the list passes for an older one, and LevelDB
+// would delete the tables that it lacks.
+TEST_F(DBTest, NoTableIsLostWithTheEndOfTheirList) {
+  Open("whole")->Put("a", "former");
+  std::unique_ptr<DB> db = Open("whole");
+  db->Put("a", "present");
+  const std::string log = StoreFiles(path("whole"), ".log").back();
+  std::filesystem::copy(log, path("log"));
+  const leveldb::Slice last("\xff");
+  db->leveldb()->CompactRange(&last, &last);  // writes the log to a table
+  db->Put("b", "later");
+  db.reset();
+  const std::string list =
+      "a/" +
+      Content(path("whole/CURRENT")).substr(0, strlen("MANIFEST-000000"));
+
+  std::filesystem::copy(path("whole"), path("a"));
+  const uint64_t end = std::filesystem::file_size(path(list));
+  const uint64_t zeros = 8;  // with which it ends anyway
+  uint64_t size = LogRecords(path(list)).back();
+  for (; size < end - zeros; size += 3) {
+    for (const bool has_log : {false, true}) {
+      SCOPED_TRACE(size);
+      std::filesystem::remove_all(path("a"));
+      std::filesystem::copy(path("whole"), path("a"));
+      std::filesystem::resize_file(path(list), size);
+      if (size % 2 == 0) std::filesystem::resize_file(path(list), end);
+      if (has_log) {
+        std::filesystem::copy(
+            path("log"), path("a") / std::filesystem::path(log).filename());
+      } else {
+        ASSERT_TRUE(DB::Open(options_, path("a"), &db).IsCorruption());
+        ASSERT_TRUE(RepairDB(path("a"), options_).ok());
+      }
+      const std::unique_ptr<DB> opened = Open("a");
+      EXPECT_EQ(Read(*opened), (Entries{{"a", "present"}, {"b", "later"}}));
+      EXPECT_EQ(opened->WasRepaired(), !has_log);
+    }
+  }
+}
+
+TEST_F(DBTest, ALogThatCannotBeReadIsLeftAlone) {
+  Open("a")->Put("a", "1");
+  FaultyEnv env;
+  Options broken = options_;
+  broken.set_env(&env);
+  env.fails_reads = true;
+  std::unique_ptr<DB> db;
+  EXPECT_TRUE(DB::Open(broken, path("a"), &db).IsIOError());
+  EXPECT_TRUE(RepairDB(path("a"), broken).IsIOError());
+  db = Open("a");
+  EXPECT_EQ(Read(*db), (Entries{{"a", "1"}}));
+  EXPECT_FALSE(db->WasRepaired());
+}
+
+// Other programs know only LevelDB's own lock.
+TEST_F(DBTest, ALogInUseIsLeftAlone) {
+  leveldb::Options options;
+  options.create_if_missing = true;
+  leveldb::DB* opened = nullptr;
+  ASSERT_TRUE(leveldb::DB::Open(options, path("a"), &opened).ok());
+  std::unique_ptr<leveldb::DB> other(opened);
+  other->Put({}, "a", "1");
+  // It is in the middle of its next write.
+  const std::string log = StoreFiles(path("a"), ".log").back();
+  const uint64_t size = std::filesystem::file_size(log);
+  std::filesystem::resize_file(log, size + 20);
+  const std::string content = Content(log);
+
+  std::unique_ptr<DB> db;
+  EXPECT_TRUE(DB::Open(options_, path("a"), &db).IsIOError());
+  EXPECT_TRUE(RepairDB(path("a"), options_).IsIOError());
+  EXPECT_EQ(Content(log), content);
+  std::filesystem::resize_file(log, size);
+  other->Put({}, "b", "2");
+  other.reset();
+  EXPECT_EQ(Read(*Open("a")), (Entries{{"a", "1"}, {"b", "2"}}));
+}
+
+TEST_F(DBTest, AGapInTheLogIsNotForgotten) {
+  std::unique_ptr<DB> db = Open("whole");
+  for (int i = 0; i < 100; ++i) {
+    db->Put(std::to_string(i), std::string(1000, 'v'));
+  }
+  db.reset();
+  FlipBit(StoreFiles(path("whole"), ".log").back(), 40'000);
+  bool killed = true;
+  for (int writes = 0; killed; ++writes) {
+    SCOPED_TRACE(writes);
+    std::filesystem::remove_all(path("a"));
+    std::filesystem::copy(path("whole"), path("a"));
+    FaultyEnv env;
+    Options dying = options_;
+    dying.set_env(&env);
+    env.KillAfter(writes);
+    DB::Open(dying, path("a"), &db);
+    db.reset();
+    killed = env.killed();
+
+    db = Open("a");
+    EXPECT_TRUE(db->NeedsRepair());
+    EXPECT_EQ(Read(*db).size(), 100u - 25u);  // the rest of its block
   }
 }
 
