@@ -61,8 +61,17 @@ const FilledDatabase& Filled(int count) {
   return *database;
 }
 
+// Writes as much as the store's log may hold.
+void FillLog(db::DB* db) {
+  for (int i = 0; i < 3'500; ++i) {
+    CHECK(db->Put("bench/" + std::to_string(i), std::string(1'000, 'x')).ok());
+  }
+}
+
 void DatabaseStart(benchmark::State& state) {
-  const FilledDatabase& filled = Filled(200'000);
+  const FilledDatabase& filled = Filled(state.range(0));
+  const bool has_full_log = state.range(1) != 0;
+  if (has_full_log) FillLog(filled.Open()->storage()->db());
   for (auto _ : state) {
     auto database = filled.Open();
     database->EnableThumbnailParcels();
@@ -73,11 +82,15 @@ void DatabaseStart(benchmark::State& state) {
     CHECK(database->InitializeIndexes(*primed, &changes));
     state.PauseTiming();
     arena.reset();
+    if (has_full_log) FillLog(database->storage()->db());
     database.reset();
     state.ResumeTiming();
   }
 }
-BENCHMARK(DatabaseStart)->Unit(benchmark::kMillisecond);
+BENCHMARK(DatabaseStart)
+    ->Unit(benchmark::kMillisecond)
+    ->ArgNames({"records", "full_log"})
+    ->ArgsProduct({{2'000, 200'000}, {false, true}});
 
 void DatabaseStartFloor(benchmark::State& state) {
   const FilledDatabase& filled = Filled(200'000);
