@@ -74,7 +74,7 @@ std::error_code PrepareFolder(const std::string& folder) {
 const char* Trouble(ApplicationBridge::InitStatus status) {
   switch (status) {
     case ApplicationBridge::InitStatus::IO_ERROR:
-      return "is in use by another program, or its files cannot be written";
+      return "is in use by another program, or its disk fails or lacks room";
     case ApplicationBridge::InitStatus::CORRUPT:
       return "is damaged: --wipe deletes it";
     default:

@@ -191,12 +191,15 @@ ApplicationBridge::InitStatus ApplicationBridge::Initialize(
   workspace_->database = std::make_unique<syncer::Database>();
   syncer::Database* const database = workspace_->database.get();
   leveldb::Status status;
+  leveldb::Status repair_status;
   if (!database->Open(user_id, directory, kProductionApiBaseUrl,
                       /*wipe_first=*/false, /*create_if_missing=*/true, false,
-                      &status, nullptr)) {
-    return status.IsCorruption() ? InitStatus::CORRUPT
-           : status.IsIOError()  ? InitStatus::IO_ERROR
-                                 : InitStatus::OTHER;
+                      &status, &repair_status)) {
+    // What the disk kept from being repaired is not beyond repair.
+    return status.IsIOError() || repair_status.IsIOError()
+               ? InitStatus::IO_ERROR
+           : status.IsCorruption() ? InitStatus::CORRUPT
+                                   : InitStatus::OTHER;
   }
   database->EnableThumbnailParcels();
   workspace_->primed_arena = std::make_unique<Arena>();

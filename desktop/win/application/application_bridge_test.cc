@@ -37,6 +37,11 @@ TEST(ApplicationBridge, Opening) {
   ASSERT_TRUE(fs::exists(store / "CURRENT"));
 
   std::ofstream(store / "CURRENT") << "junk";
+  {
+    const FullDisk no_room_for_a_repair(1 << 20);
+    EXPECT_EQ(host.Initialize(), InitStatus::IO_ERROR);
+    host.bridge.Destroy();
+  }
   EXPECT_EQ(host.Initialize(), InitStatus::OK);
   EXPECT_TRUE(host.bridge.InitializeIndexes());
   EXPECT_TRUE(host.bridge.ShouldOpenObjectInMole("tttAA000001"));

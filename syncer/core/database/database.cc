@@ -86,6 +86,7 @@ bool Database::OpenStore(leveldb::Status* open_status,
   if (status.IsCorruption() || status.IsIOError()) {
     if (!RepairStore(repair_status)) return false;
     status = db::DB::Open(*options_, path_, &db_);
+    if (repair_status) *repair_status = status;
   }
   if (!status.ok()) {
     LOG(ERROR) << "Could not open " << path_ << ": " << status.ToString();

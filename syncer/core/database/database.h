@@ -81,7 +81,7 @@ class Database {
   // Opens the user's store for this server in the folder `directory`; once for
   // each object. A damaged store is repaired. False when it can't be opened, so
   // also while somebody else has it open. The statuses, which may be null, get
-  // what the first opening and the repair said.
+  // what the first opening said, and the repair with the opening after it.
   bool Open(const std::string& user_id, const std::string& directory,
             const std::string& api_base_url, bool wipe_first,
             bool create_if_missing, bool /*unused*/,

@@ -67,8 +67,10 @@ class ApplicationBridge {
  public:
   enum class InitStatus {
     OK,
-    CORRUPT,          // the database is damaged beyond repair
-    IO_ERROR,         // the disk failed, or somebody else has the database open
+    CORRUPT,  // the database is damaged beyond repair
+    // The disk failed or lacks room, or somebody else has the database open. A
+    // repair needs as much room again as the database takes.
+    IO_ERROR,
     LOAD_ERROR,       // the database opened, but did not load
     OTHER,            // no such folder, a user id with "/", or another cause
     HOST_READ_ERROR,  // `host_data` is malformed
