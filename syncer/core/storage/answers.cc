@@ -199,11 +199,6 @@ class Storage::AnswerMerge {
                    const AnyRecord& answer);
   bool TellsMore(const Type& type, const AnyRecord& answer,
                  const AnyRecord& local) const;
-  void ReplaceTempId(const Type& type, const AnyRecord& answer,
-                     const AnyRecord& local);
-  void MoveChunk(const std::string& old_thread_id,
-                 const std::string& old_row_id, const std::string& thread_id,
-                 const std::string& row_id, const std::string& document_id);
   bool MoveChunksLeftBehind();
   bool MergeCells(const Payload::DocumentCellSections& entry);
   bool MergeRow(const CellRow& row);
@@ -305,7 +300,13 @@ bool Storage::AnswerMerge::MergeRecord(const std::string& id, const Type& type,
 
   const bool is_in_use = made_here && HasEdits(type, *made_here);
   if (local) write_.OverwriteExisting(type, answer, *local);
-  if (made_here) ReplaceTempId(type, answer, *made_here);
+  if (made_here) {
+    write_.ReplaceTempId(type, answer, *made_here);
+    // All of it is here.
+    if (type.root_id(answer) == id && !ID::IsTempId(id)) {
+      storage_->checksum_->MarkRootIdSafeToOpen(id, write_.batch());
+    }
+  }
   const auto merged =
       Merge(type, answer, (made_here ? made_here : local).get());
   // An update may have brought the record before this answer, or after one that
@@ -316,12 +317,7 @@ bool Storage::AnswerMerge::MergeRecord(const std::string& id, const Type& type,
     KeepEdits(local.get(), merged.get());
   }
   write_.WriteObject(type, *merged, Source::SAVE_PAYLOADS);
-  if (!write_.Commit()) {
-    changes_->RemoveTempId(temp_id);
-    return false;
-  }
-  if (made_here) storage_->local_indexes_->SetTempId(temp_id, id);
-  return true;
+  return write_.Commit();
 }
 
 // Whether the answer has something for a record that is stored under its own
@@ -350,80 +346,6 @@ bool Storage::AnswerMerge::TellsMore(const Type& type, const AnyRecord& answer,
   return true;
 }
 
-// The server gave a record made here its id: nothing stays under the old one,
-// and what refers to it follows.
-void Storage::AnswerMerge::ReplaceTempId(const Type& type,
-                                         const AnyRecord& answer,
-                                         const AnyRecord& local) {
-  const std::string id = type.id(answer);
-  const std::string temp_id = type.id(local);
-  changes_->AddTempId(temp_id, id);
-  write_.OverwriteExisting(type, answer, local);
-  type.ReplaceId(write_.batch(), storage_, temp_id, id, changes_);
-  if (type.root_id(answer) == id && !ID::IsTempId(id)) {
-    storage_->checksum_->MarkRootIdSafeToOpen(id, write_.batch());
-  }
-  if (type.type() == proto::id::THREAD) {
-    for (db::Scan scan(storage_->db_, ChunkPrefix(temp_id)); scan.Valid();
-         scan.Next()) {
-      const std::string row_id = scan.rest().ToString();
-      MoveChunk(temp_id, row_id, id, row_id,
-                static_cast<const Thread&>(answer).document_id());
-    }
-  } else if (type.type() == proto::id::SECTION) {
-    // These differ only while the thread was left out of an answer.
-    for (const std::string& thread_id : std::set{
-             storage_->PresentId(type.root_id(local)), type.root_id(answer)}) {
-      MoveChunk(thread_id, temp_id, thread_id, id,
-                static_cast<const Section&>(answer).document_id());
-    }
-  }
-}
-
-// Moves the cells of a row when its thread or the row itself gets its id, in
-// one batch with that: nobody would find what is left behind. An update of the
-// server may have come first, so that the row has cells under the new ids too.
-// `document_id` may be empty.
-void Storage::AnswerMerge::MoveChunk(const std::string& old_thread_id,
-                                     const std::string& old_row_id,
-                                     const std::string& thread_id,
-                                     const std::string& row_id,
-                                     const std::string& document_id) {
-  const std::string old_key = ChunkKey(old_thread_id, old_row_id);
-  std::string value;
-  if (!storage_->db_->Get(old_key, &value).ok()) return;
-  write_.batch()->Delete(old_key);
-  write_.batch()->Delete(DirtyChunkKey(old_thread_id, old_row_id));
-  CellChunk former;
-  CellChunk chunk;
-  const bool is_taken =
-      storage_->ReadCellChunk(thread_id, row_id, &chunk, /*follow=*/false);
-  if (!storage_->ReadCellChunk(old_thread_id, old_row_id, &former,
-                               /*follow=*/false)) {
-    if (is_taken) {
-      LOG(ERROR) << "Dropped a damaged copy of a row of " << thread_id;
-    } else {
-      LOG(ERROR) << "Moved a damaged row of " << thread_id << " as it is";
-      write_.batch()->Put(ChunkKey(thread_id, row_id), value);
-    }
-    return;
-  }
-  if (is_taken) {
-    MergeFormerCells(former, &chunk);
-  } else {
-    chunk = std::move(former);
-  }
-  chunk.set_thread_id(thread_id);
-  if (!document_id.empty()) chunk.set_document_id(document_id);
-  chunk.mutable_rows(0)->set_row_id(row_id);
-  // A row that only moves does not change for the editor.
-  if (is_taken) {
-    write_.WriteCellChunk(chunk);
-  } else {
-    PutCellChunk(chunk, write_.batch());
-  }
-}
-
 // A store may hold rows with edits whose ids were replaced without them.
 bool Storage::AnswerMerge::MoveChunksLeftBehind() {
   bool moved = true;
@@ -432,8 +354,8 @@ bool Storage::AnswerMerge::MoveChunksLeftBehind() {
     const std::string thread_id = storage_->PresentId(old_thread_id.ToString());
     const std::string row_id = storage_->PresentId(old_row_id.ToString());
     if (thread_id == old_thread_id && row_id == old_row_id) return true;
-    MoveChunk(old_thread_id.ToString(), old_row_id.ToString(), thread_id,
-              row_id, /*document_id=*/"");
+    write_.MoveChunk(old_thread_id.ToString(), old_row_id.ToString(), thread_id,
+                     row_id, /*document_id=*/"");
     return moved = write_.Commit();
   });
   return moved;

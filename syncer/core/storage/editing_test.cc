@@ -4,6 +4,8 @@
 // that names a record tells which one that was. Now and then an answer is lost,
 // the disk fails or the process starts anew. In the end client and server must
 // hold the same, and of every paragraph and cell what was typed last.
+//
+// Or its answers leave out some new sections, but its updates name them.
 
 #include <gtest/gtest.h>
 #include <leveldb/write_batch.h>
@@ -46,6 +48,14 @@ class Server {
                 id[5] + std::to_string(100000 + real_ids_.size());
     }
     return real_id;
+  }
+
+  // The id that an object had first, if that was another.
+  std::string FormerId(const std::string& real_id) const {
+    for (const auto& [id, other] : real_ids_) {
+      if (other == real_id) return id;
+    }
+    return "";
   }
 
   Place RealPlace(const Place& place) {
@@ -145,7 +155,7 @@ struct BatchKeys : leveldb::WriteBatch::Handler {
 
 class Editing {
  public:
-  explicit Editing(uint32_t seed) : random_(seed) {
+  explicit Editing(uint32_t seed) : random_(seed), leaves_out_(seed % 4 == 0) {
     Thread thread = Record<Thread>("id: 'temp:A1' dirty: 1");
     Document document =
         Record<Document>("id: 'temp:B1' thread_id: 'temp:A1' dirty: 1");
@@ -179,12 +189,16 @@ class Editing {
     EXPECT_FALSE(Claim(&sent)) << sent.ShortDebugString();
     CheckNothingIsMarkedAsSent();
     CheckIndexes();
-    CheckSections();
+    if (left_out_.empty()) CheckSections();
     CheckMessages();
     CheckCellsAreKept();
     // What came while a cell had edits was not applied, and comes again.
     EXPECT_TRUE(Apply(Update([] { return true; })));
     CheckCells();
+    CheckIndexes();
+    for (const std::string& id : left_out_) {
+      EXPECT_EQ(data_.storage->Read<Section>(id)->id(), server_.RealId(id));
+    }
   }
 
  private:
@@ -360,7 +374,8 @@ class Editing {
     Payload sent;
     if (!Claim(&sent)) return;
     for (int i = Random(3); i > 0; --i) Edit();
-    const Payload answer = server_.Receive(sent);
+    Payload answer = server_.Receive(sent);
+    if (leaves_out_) LeaveOutSections(&answer);
     OthersType();
     if (Random(2) == 0) Push();
     for (int i = Random(3); i > 0; --i) Edit();
@@ -370,12 +385,30 @@ class Editing {
     env_.fails = nullptr;
   }
 
+  // New ones that were not edited since: these would be sent as deleted.
+  void LeaveOutSections(Payload* answer) {
+    auto* sections = answer->mutable_sections();
+    for (auto section = sections->begin(); section != sections->end();) {
+      const std::string& id = section->temp_id();
+      if (ID::IsTempId(id) && Random(4) == 0 &&
+          data_.storage->Read<Section>(id)->dirty().empty()) {
+        left_out_.insert(id);
+        section = sections->erase(section);
+      } else {
+        ++section;
+      }
+    }
+  }
+
   // What the server has, as far as it is `chosen`.
   Payload Update(const std::function<bool()>& chosen) {
     Payload payload;
     const auto add = [&](const auto& records, auto* list) {
       for (const auto& [id, record] : records) {
-        if (chosen()) *list->Add() = record;
+        if (!chosen()) continue;
+        auto* added = list->Add();
+        *added = record;
+        if (leaves_out_) added->set_temp_id(server_.FormerId(id));
       }
     };
     add(server_.threads, payload.mutable_threads());
@@ -410,6 +443,7 @@ class Editing {
     for (const std::string& key : data_.Keys("chunk/")) {
       CellChunk chunk;
       EXPECT_TRUE(chunk.ParseFromString(data_.Value(key)));
+      if (leaves_out_) ReplaceColumnIds(*data_.storage, &chunk);
       const CellChunk::Row& row = chunk.rows(0);
       EXPECT_EQ(key, "chunk/" + chunk.thread_id() + "/" + row.row_id());
       for (const auto& cell : row.cells()) {
@@ -495,6 +529,8 @@ class Editing {
   }
 
   std::minstd_rand random_;
+  const bool leaves_out_;
+  std::set<std::string> left_out_;  // by the ids that they had first
   FaultyEnv env_;
   LocalData data_{&env_};
   Server server_;

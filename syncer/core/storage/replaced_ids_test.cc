@@ -183,6 +183,58 @@ TEST(ReplacedIds, WhatWasLeftOutAndCameLaterKeepsItsCells) {
   }
 }
 
+// An answer leaves out a new thread, row or column, and an update brings it.
+TEST(ReplacedIds, WhatAnUpdateNamesHasTheCellsTypedMeanwhile) {
+  const struct {
+    const char* thread_id;
+    const char* row_id;
+    const char* column_id;
+    std::string update;
+  } cases[] = {{"temp:A1", "rrrAC000001", "cccAC000001", kThread},
+               {"tttAA000001", "temp:C100001", "cccAC000001",
+                Saved("rrrAC000001", "temp:C100001")},
+               {"tttAA000001", "rrrAC000001", "temp:C100009",
+                Saved("cccAC000009", "temp:C100009")}};
+  for (const auto& c : cases) {
+    // The cell is typed by the old ids or by the new ones, and sent, before and
+    // after the update.
+    for (const std::string steps :
+         {"o-us", "osu-", "-uos", "-uns", "ouos", "ouns"}) {
+      SCOPED_TRACE(c.update + steps);
+      const std::string column =
+          c.column_id[0] == 't' ? "cccAC000009" : c.column_id;
+      Client client;
+      MakeNew(c.thread_id, c.column_id[0] == 't' ? c.column_id : c.row_id,
+              &client);
+      EXPECT_TRUE(client.Answer(client.Claim(), ""));
+
+      std::string text = "a";
+      Payload sent;
+      for (const char step : steps) {
+        if (step == 'o') {
+          client.thread_id_ = c.thread_id;
+          client.Type(c.row_id, c.column_id, text += "b");
+        } else if (step == 'n') {
+          client.thread_id_ = "tttAA000001";
+          client.Type("rrrAC000001", column, text += "b");
+        } else if (step == 's') {
+          sent = client.Claim();
+        } else if (step == 'u') {
+          std::string update = c.update;
+          update.replace(update.find("sequence: 1"), 11, "sequence: 2");
+          EXPECT_TRUE(client.Apply(update));
+        }
+      }
+      ASSERT_EQ(sent.document_cell_sections_size(), 1);
+      EXPECT_EQ(sent.document_cell_sections(0).cell_sections_size(), 1);
+      EXPECT_TRUE(client.Answer(
+          sent, SavedCell("id: 's:rrrAC000001;" + column +
+                          "' sequence: 2 alt_rtml: '" + text + "'")));
+      EXPECT_EQ(client.Rows(), Texts{kRow + (" " + column) + "=" + text});
+    }
+  }
+}
+
 TEST(ReplacedIds, ADamagedRowIsNeitherRewrittenNorPutOverASoundOne) {
   const struct {
     bool is_old_damaged;

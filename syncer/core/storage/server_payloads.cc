@@ -99,16 +99,22 @@ void Storage::ApplyPayloadObject(const Type& type, const AnyRecord& record,
     return;
   }
   const std::string temp_id = type.temp_id(record);
-  if (!stored && ID::IsTempId(temp_id) && ID::Type(temp_id) == type.type()) {
-    // A record made here waits for the answer to its edits, which names it.
-    const auto made_here = ReadStored(temp_id);
-    if (made_here && HasEdits(type, *made_here)) return;
+  auto made_here =
+      ID::IsTempId(temp_id) && temp_id != id && ID::Type(temp_id) == type.type()
+          ? ReadStored(temp_id)
+          : nullptr;
+  if (made_here && HasEdits(type, *made_here)) {
+    // It waits for the answer to these, which names it.
+    if (!stored) return;
+    made_here = nullptr;
   }
   if (!IsComplete(type, record)) {
     LOG(ERROR) << "The server sent " << id << " without a sequence or a root";
     return;
   }
   if (stored) write->OverwriteExisting(type, record, *stored);
+  // The answer to its edits left that out.
+  if (made_here) write->ReplaceTempId(type, record, *made_here);
   write->WriteObject(type, record, source);
 }
 

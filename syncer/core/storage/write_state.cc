@@ -125,6 +125,13 @@ bool Storage::WriteState::Commit() {
       any_listed_.erase(type->type());
     }
   }
+  for (const auto& [temp_id, id] : std::exchange(replaced_ids_, {})) {
+    if (committed) {
+      storage_->local_indexes_->SetTempId(temp_id, id);
+    } else {
+      changes_->RemoveTempId(temp_id);
+    }
+  }
   return committed;
 }
 

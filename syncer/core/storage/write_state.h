@@ -53,6 +53,17 @@ class Storage::WriteState {
   void OverwriteExisting(const Type& type, const AnyRecord& incoming,
                          const AnyRecord& existing);
 
+  // The same for a record made here, to which `incoming` gives its id: nothing
+  // stays under the temporary one, and what refers to it follows.
+  void ReplaceTempId(const Type& type, const AnyRecord& incoming,
+                     const AnyRecord& made_here);
+
+  // Moves the cells of a row whose thread or own id was replaced. `document_id`
+  // may be empty.
+  void MoveChunk(const std::string& old_thread_id,
+                 const std::string& old_row_id, const std::string& thread_id,
+                 const std::string& row_id, const std::string& document_id);
+
   // Deletes a record that the server withdrew, and marks this copy as deleted.
   void RemoveObject(const Type& type, AnyRecord* record);
 
@@ -102,6 +113,7 @@ class Storage::WriteState {
   const db::ReadWatch reads_;
   std::vector<Written> written_;  // in the open batch
   std::map<std::string, const AnyRecord*> written_by_id_;
+  std::map<std::string, std::string> replaced_ids_;  // in the open batch
   std::set<proto::id::Type> committed_types_;
   std::set<std::pair<Parcel_Type, std::string>> dereferenced_parcels_;
   bool wake_parcels_loop_ = false;
