@@ -125,7 +125,7 @@ Status CheckFiles(const std::string& path, leveldb::Env* env) {
 // Also answers the file system that the open store uses.
 Status OpenLevelDB(const Options& options, const std::string& path,
                    SoundLogs::Mode mode, std::unique_ptr<leveldb::Env>* env,
-                   std::unique_ptr<leveldb::DB>* leveldb) {
+                   std::unique_ptr<leveldb::DB>* db) {
   const auto note_gap = [target = options.leveldb().env, path] {
     return leveldb::WriteStringToFile(target, "", path + kDamaged);
   };
@@ -134,7 +134,7 @@ Status OpenLevelDB(const Options& options, const std::string& path,
   with_env.env = env->get();
   leveldb::DB* opened = nullptr;
   const Status status = leveldb::DB::Open(with_env, path, &opened);
-  leveldb->reset(opened);
+  db->reset(opened);
   return status;
 }
 
@@ -167,6 +167,23 @@ Status BeginRepair(const std::string& path, leveldb::Env* env) {
     if (!status.ok()) return status;
   }
   return leveldb::WriteStringToFile(env, "", path + kRepairing);
+}
+
+// LevelDB's repair does not wait for the disk. With a failure of the machine
+// the repaired tables would go, and the next repair drops the original ones.
+Status FlushRepaired(const std::string& path, leveldb::Env* env) {
+  std::vector<std::string> names;
+  Status status = env->GetChildren(path, &names);
+  for (const std::string& name : names) {
+    if (!name.ends_with(".ldb") && !name.starts_with("MANIFEST-")) continue;
+    leveldb::WritableFile* opened = nullptr;
+    if (status.ok()) {
+      status = env->NewAppendableFile(path + "/" + name, &opened);
+    }
+    const std::unique_ptr<leveldb::WritableFile> file(opened);
+    if (status.ok()) status = file->Sync();
+  }
+  return status;
 }
 
 // A compaction tells of its failure only by failing the writes after it.
@@ -402,6 +419,7 @@ Status RepairDB(const std::string& path, const Options& options) {
   }
   if (status.ok()) status = BeginRepair(path, env);
   if (status.ok()) status = leveldb::RepairDB(path, with_env);
+  if (status.ok()) status = FlushRepaired(path, env);
   if (status.ok()) {
     env->RemoveFile(path + kDamaged);
     status = env->RenameFile(path + kRepairing, path + kRepaired);

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <set>
 
 #include "testing/faulty_env.h"
 #include "testing/log_lines.h"
@@ -300,6 +301,71 @@ TEST_F(DBTest, RepairSurvivesAKillAtAnyPoint) {
     EXPECT_EQ(Read(*db).size(), 21u - 5u);  // a block holds five
     EXPECT_FALSE(db->NeedsRepair());
   }
+}
+
+// Knows the files that a failure of the machine would empty.
+class UnflushedFiles : public leveldb::EnvWrapper {
+ public:
+  UnflushedFiles() : EnvWrapper(leveldb::Env::Default()) {}
+
+  const std::set<std::string>& paths() const { return paths_; }
+
+  Status NewWritableFile(const std::string& path,
+                         leveldb::WritableFile** file) override {
+    paths_.insert(path);
+    return Wrap(path, target()->NewWritableFile(path, file), file);
+  }
+  Status NewAppendableFile(const std::string& path,
+                           leveldb::WritableFile** file) override {
+    return Wrap(path, target()->NewAppendableFile(path, file), file);
+  }
+  Status RenameFile(const std::string& from, const std::string& to) override {
+    paths_.erase(to);
+    if (paths_.erase(from) > 0) paths_.insert(to);
+    return target()->RenameFile(from, to);
+  }
+
+ private:
+  struct File : leveldb::WritableFile {
+    Status Append(const leveldb::Slice& data) override {
+      return target->Append(data);
+    }
+    Status Close() override { return target->Close(); }
+    Status Flush() override { return target->Flush(); }
+    Status Sync() override {
+      env->paths_.erase(path);
+      return target->Sync();
+    }
+
+    UnflushedFiles* env;
+    std::string path;
+    std::unique_ptr<leveldb::WritableFile> target;
+  };
+
+  Status Wrap(const std::string& path, const Status& status,
+              leveldb::WritableFile** file) {
+    if (!status.ok()) return status;
+    auto* wrapped = new File;
+    wrapped->env = this;
+    wrapped->path = path;
+    wrapped->target.reset(std::exchange(*file, wrapped));
+    return status;
+  }
+
+  std::set<std::string> paths_;
+};
+
+TEST_F(DBTest, RepairOutlastsAFailureOfTheMachine) {
+  Fill(Open("a").get(), 20);
+  FlipBit(StoreFiles(path("a"), ".ldb").back(), 20);
+  UnflushedFiles files;
+  Options watched = options_;
+  watched.set_env(&files);
+  ASSERT_TRUE(RepairDB(path("a"), watched).ok());
+  for (const std::string& file : files.paths()) {
+    if (std::filesystem::exists(file)) std::filesystem::resize_file(file, 0);
+  }
+  EXPECT_EQ(Read(*Open("a")).size(), 20u - 5u);  // a block holds five
 }
 
 TEST_F(DBTest, WhatIsWrittenAfterAFailureStays) {

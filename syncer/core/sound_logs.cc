@@ -38,8 +38,8 @@ struct Part {
   std::string_view data;
 };
 
-uint32_t ReadNumber(std::string_view bytes) {
-  uint32_t number = 0;
+uint64_t ReadNumber(std::string_view bytes) {
+  uint64_t number = 0;
   for (size_t i = bytes.size(); i > 0; --i) {
     number = number << 8 | static_cast<uint8_t>(bytes[i - 1]);
   }
@@ -204,7 +204,7 @@ class Content : public leveldb::SequentialFile {
 Status SoundLogs::NewSequentialFile(const std::string& path,
                                     leveldb::SequentialFile** file) {
   *file = nullptr;
-  const bool is_list = path.find("/MANIFEST-") != std::string::npos;
+  const bool is_list = path.compare(path.rfind('/') + 1, 9, "MANIFEST-") == 0;
   if (!is_list && !path.ends_with(".log")) {
     return target()->NewSequentialFile(path, file);
   }
@@ -236,28 +236,40 @@ Status SoundLogs::CleanList(const std::string& path, std::string* list) {
              : Status::Corruption(path, "the last changes are missing");
 }
 
+// A record begins with the number of its first change, in 8 bytes, and their
+// count, in 4. The numbers go on from one log to the next.
 Status SoundLogs::Clean(const std::string& path, std::string* log) {
   Reader reader(*log, /*verify=*/mode_ == CLEAN);
   size_t sound_size = 0;
   std::vector<std::string> behind;  // the first that is bad
+  bool has_gap = false;
   while (reader.Next()) {
-    has_gap_ |= is_torn_ || reader.is_torn();
+    std::string numbers = reader.record().substr(0, 12);
+    numbers.resize(12);
+    const uint64_t first = ReadNumber(numbers.substr(0, 8));
+    has_gap |= next_change_ ? first != *next_change_
+                            : misses_oldest_ || reader.is_torn();
+    next_change_ = first + ReadNumber(numbers.substr(8));
     if (reader.is_torn()) {
       behind.push_back(reader.record());
     } else {
       sound_size = reader.end();
     }
   }
+  misses_oldest_ = !next_change_;
+  if (mode_ == REFUSE) {
+    return reader.is_torn() || has_gap
+               ? Status::Corruption(path, "not all of it is there")
+               : Status::OK();
+  }
   if (reader.is_torn()) {
-    if (mode_ == REFUSE) return Status::Corruption(path, "a record is bad");
-    LOG(WARN) << path << " is damaged after " << sound_size << " of "
-              << log->size() << " bytes; " << behind.size()
-              << " later records are sound";
-    is_torn_ = true;
+    LOG(WARN) << "Only " << sound_size << " of " << log->size() << " bytes of "
+              << path << " are sound, and " << behind.size()
+              << " records behind them";
     log->resize(sound_size);
     for (const std::string& record : behind) AppendRecord(record, log);
   }
-  return has_gap_ ? on_gap_() : Status::OK();
+  return has_gap ? on_gap_() : Status::OK();
 }
 
 }  // namespace syncer::db

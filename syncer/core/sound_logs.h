@@ -3,7 +3,9 @@
 
 #include <leveldb/env.h>
 
+#include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
 #include <utility>
 
@@ -25,8 +27,8 @@ class SoundLogs : public leveldb::EnvWrapper {
   // but not in a repair. So a sound store is opened as fast as without this.
   enum Mode { REFUSE, CLEAN };
 
-  // `on_gap` is called when bad records have sound ones behind them, in the
-  // same log or a later one. If it fails, so does opening that log.
+  // `on_gap` is called when records are missing before sound ones, in the same
+  // log or an older one. If it fails, so does opening the log.
   SoundLogs(leveldb::Env* env, Mode mode,
             std::function<leveldb::Status()> on_gap)
       : EnvWrapper(env), mode_(mode), on_gap_(std::move(on_gap)) {}
@@ -42,8 +44,9 @@ class SoundLogs : public leveldb::EnvWrapper {
 
   const Mode mode_;
   const std::function<leveldb::Status()> on_gap_;
-  bool is_torn_ = false;  // whether a log had something bad
-  bool has_gap_ = false;  // and a sound record came after that
+  // The number of the change that follows those read so far.
+  std::optional<uint64_t> next_change_;
+  bool misses_oldest_ = false;  // a log was read, but no record
 };
 
 }  // namespace syncer::db

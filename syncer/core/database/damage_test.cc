@@ -180,31 +180,54 @@ TEST_F(DamageTest, ABadRecordIsNeverApplied) {
 }
 
 // In the same log, or in the next one while the older is not in a table yet.
-TEST_F(DamageTest, WhatIsBehindABadBlockIsKept) {
+TEST_F(DamageTest, WhatIsBehindAGapIsKept) {
   Keep(whole_);
-  for (const bool are_two_logs : {false, true}) {
-    SCOPED_TRACE(are_two_logs);
+  const struct {
+    const char* name;
+    bool are_two_logs;
+    std::function<void(const std::string& log, uint64_t lost)> damage;
+    bool is_first_kept;
+  } cases[] = {
+      {"a bit, one log", false,
+       [](const std::string& log, uint64_t lost) { FlipBit(log, lost + 20); },
+       true},
+      {"a bit", true,
+       [](const std::string& log, uint64_t lost) { FlipBit(log, lost + 20); },
+       true},
+      {"whole records", true,
+       [](const std::string& log, uint64_t lost) {
+         fs::resize_file(log, lost);
+       },
+       true},
+      {"the older log", true,
+       [](const std::string& log, uint64_t) { fs::resize_file(log, 0); },
+       false},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
     BringBack(whole_);
     database_.Open();
-    Type(Paragraph(1), "before");
+    Type(Paragraph(1), "first");
     Type(Paragraph(2), "lost");
-    const fs::path first_log = Log();
-    const fs::path copy = copies_.path() + "/first_log";
-    if (are_two_logs) {
+    const std::string older_log = Log();
+    const uint64_t lost = RecordWith("lost");
+    const fs::path copy = copies_.path() + "/older_log";
+    if (c.are_two_logs) {
       Keep(copy);
       database_->storage()->db()->leveldb()->CompactRange(nullptr, nullptr);
     } else {
       Type(Paragraph(3), std::string(40'000, 'x'));
     }
     Type(Paragraph(4), "behind");
-    if (are_two_logs) {
+    if (c.are_two_logs) {
       fs::copy(Log(), copy);
       BringBack(copy);
     }
     database_.Close();
-    FlipBit(first_log, Content(first_log).find("lost"));
+    c.damage(older_log, lost);
 
-    const Texts kept = {{Paragraph(1), "before"}, {Paragraph(4), "behind"}};
+    Texts kept = {{Paragraph(4), "behind"}};
+    if (c.is_first_kept) kept[Paragraph(1)] = "first";
     {
       const FullDisk no_room_for_a_repair(1 << 20);
       database_.Open();
