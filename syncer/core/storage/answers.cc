@@ -6,6 +6,7 @@
 //   answered with an older copy    what was stored
 //   left out                       what was stored, counted as saved
 //   left out and made here         the same, deleted
+//   left out, edited meanwhile     what was stored, with these edits to be sent
 //
 // Each is written by itself, so that a failure leaves the others as they are.
 
@@ -136,6 +137,7 @@ std::unique_ptr<AnyRecord> Merge(const Type& type, const AnyRecord& answer,
 void Revert(const std::string& id, AnyRecord* record) {
   ClearPending(record);
   const bool is_temp = ID::IsTempId(id);
+  if (is_temp && !DirtyFields(*record).empty()) return;  // it is sent again
   LOG(ERROR) << "Save payloads did not send back a response for " << id
              << (is_temp
                      ? ". This is a bad bug - the network ignored our object "

@@ -197,7 +197,10 @@ class Editing {
     CheckCells();
     CheckIndexes();
     for (const std::string& id : left_out_) {
-      EXPECT_EQ(data_.storage->Read<Section>(id)->id(), server_.RealId(id));
+      const auto section = data_.storage->Read<Section>(id);
+      EXPECT_EQ(section->id(), server_.RealId(id));
+      EXPECT_EQ(section->alt_rtml(), texts_[id]);
+      EXPECT_FALSE(section->deleted());
     }
   }
 
@@ -385,13 +388,11 @@ class Editing {
     env_.fails = nullptr;
   }
 
-  // New ones that were not edited since: these would be sent as deleted.
   void LeaveOutSections(Payload* answer) {
     auto* sections = answer->mutable_sections();
     for (auto section = sections->begin(); section != sections->end();) {
       const std::string& id = section->temp_id();
-      if (ID::IsTempId(id) && Random(4) == 0 &&
-          data_.storage->Read<Section>(id)->dirty().empty()) {
+      if (ID::IsTempId(id) && Random(4) == 0) {
         left_out_.insert(id);
         section = sections->erase(section);
       } else {

@@ -86,6 +86,11 @@ bool MergeEditorSections(Section edit, Section* stored) {
   const bool exists = local.has_id();
   const auto fields = FieldsOfEdit(edit);
   if (fields.empty()) return false;
+  // An answer left it out when it was new. It goes on with this edit.
+  if (ID::IsTempId(local.id()) && local.dirty().empty() &&
+      local.pending().empty()) {
+    local.clear_deleted();
+  }
   ReconcileSequence(local, &edit);
   edit.clear_dirty();
   edit.clear_pending();

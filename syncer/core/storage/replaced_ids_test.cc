@@ -195,38 +195,42 @@ TEST(ReplacedIds, WhatAnUpdateNamesHasTheCellsTypedMeanwhile) {
                 Saved("rrrAC000001", "temp:C100001")},
                {"tttAA000001", "rrrAC000001", "temp:C100009",
                 Saved("cccAC000009", "temp:C100009")}};
+  // The cell is typed by the (o)ld ids or by the (n)ew ones, all is (s)ent, the
+  // answer (l)eaves out everything, and the (u)pdate comes.
+  const char* const orders[] = {"slous",  "slosu",  "sluos",  "sluns",
+                                "slouos", "slouns", "osolus", "oslous",
+                                "osluos", "osluns"};
   for (const auto& c : cases) {
-    // The cell is typed by the old ids or by the new ones, and sent, before and
-    // after the update.
-    for (const std::string steps :
-         {"o-us", "osu-", "-uos", "-uns", "ouos", "ouns"}) {
-      SCOPED_TRACE(c.update + steps);
-      const std::string column =
-          c.column_id[0] == 't' ? "cccAC000009" : c.column_id;
+    for (const std::string order : orders) {
+      SCOPED_TRACE(c.update + order);
+      const bool is_new_column = c.column_id[0] == 't';
+      const std::string column = is_new_column ? "cccAC000009" : c.column_id;
       Client client;
-      MakeNew(c.thread_id, c.column_id[0] == 't' ? c.column_id : c.row_id,
-              &client);
-      EXPECT_TRUE(client.Answer(client.Claim(), ""));
-
-      std::string text = "a";
+      MakeNew(c.thread_id, is_new_column ? c.column_id : c.row_id, &client);
+      std::string text;
       Payload sent;
-      for (const char step : steps) {
+      for (const char step : order) {
         if (step == 'o') {
           client.thread_id_ = c.thread_id;
-          client.Type(c.row_id, c.column_id, text += "b");
+          client.Type(c.row_id, c.column_id, text += "a");
         } else if (step == 'n') {
           client.thread_id_ = "tttAA000001";
-          client.Type("rrrAC000001", column, text += "b");
+          client.Type("rrrAC000001", column, text += "a");
         } else if (step == 's') {
           sent = client.Claim();
-        } else if (step == 'u') {
+        } else if (step == 'l') {
+          EXPECT_TRUE(client.Answer(sent, ""));
+        } else {
           std::string update = c.update;
           update.replace(update.find("sequence: 1"), 11, "sequence: 2");
           EXPECT_TRUE(client.Apply(update));
         }
       }
       ASSERT_EQ(sent.document_cell_sections_size(), 1);
-      EXPECT_EQ(sent.document_cell_sections(0).cell_sections_size(), 1);
+      ASSERT_EQ(sent.document_cell_sections(0).cell_sections_size(), 1);
+      const Section& cell = sent.document_cell_sections(0).cell_sections(0);
+      EXPECT_EQ(cell.alt_rtml(), text);
+      EXPECT_FALSE(cell.deleted());
       EXPECT_TRUE(client.Answer(
           sent, SavedCell("id: 's:rrrAC000001;" + column +
                           "' sequence: 2 alt_rtml: '" + text + "'")));
