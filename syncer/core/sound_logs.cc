@@ -209,6 +209,8 @@ Status SoundLogs::NewSequentialFile(const std::string& path,
     return target()->NewSequentialFile(path, file);
   }
   std::string log;
+  uint64_t size = 0;
+  if (target()->GetFileSize(path, &size).ok()) log.reserve(size);
   Status status = leveldb::ReadFileToString(target(), path, &log);
   if (status.ok()) status = is_list ? CleanList(path, &log) : Clean(path, &log);
   if (status.ok()) *file = new Content(std::move(log));
