@@ -12,11 +12,10 @@
 
 #include "syncer/core/db.h"
 
-#include <leveldb/env.h>
-
 #include <cerrno>
 #include <cstring>
 #include <filesystem>
+#include <functional>
 #include <vector>
 
 #include "syncer/core/base/log.h"
@@ -138,18 +137,27 @@ Status OpenLevelDB(const Options& options, const std::string& path,
   return status;
 }
 
-// LevelDB's repair drops a log that the disk fails to read.
-Status TryLogs(const std::string& path, leveldb::Env* env) {
+// Calls back for each file of the store until that fails.
+Status ForEachFile(
+    const std::string& path, leveldb::Env* env,
+    const std::function<Status(const std::string& name)>& callback) {
   std::vector<std::string> names;
   Status status = env->GetChildren(path, &names);
-  for (const std::string& name : names) {
-    if (!status.ok()) break;
-    if (!name.ends_with(".log")) continue;
-    leveldb::SequentialFile* file = nullptr;
-    status = env->NewSequentialFile(path + "/" + name, &file);
-    delete file;
+  for (size_t i = 0; status.ok() && i < names.size(); ++i) {
+    status = callback(names[i]);
   }
   return status;
+}
+
+// LevelDB's repair drops a log that the disk fails to read.
+Status TryLogs(const std::string& path, leveldb::Env* env) {
+  return ForEachFile(path, env, [&](const std::string& name) {
+    if (!name.ends_with(".log")) return Status::OK();
+    leveldb::SequentialFile* opened = nullptr;
+    const Status status = env->NewSequentialFile(path + "/" + name, &opened);
+    delete opened;
+    return status;
+  });
 }
 
 // The repair sets a bad table aside before the copy of its sound blocks is
@@ -172,18 +180,15 @@ Status BeginRepair(const std::string& path, leveldb::Env* env) {
 // LevelDB's repair does not wait for the disk. With a failure of the machine
 // the repaired tables would go, and the next repair drops the original ones.
 Status FlushRepaired(const std::string& path, leveldb::Env* env) {
-  std::vector<std::string> names;
-  Status status = env->GetChildren(path, &names);
-  for (const std::string& name : names) {
-    if (!name.ends_with(".ldb") && !name.starts_with("MANIFEST-")) continue;
-    leveldb::WritableFile* opened = nullptr;
-    if (status.ok()) {
-      status = env->NewAppendableFile(path + "/" + name, &opened);
+  return ForEachFile(path, env, [&](const std::string& name) {
+    if (!name.ends_with(".ldb") && !name.starts_with("MANIFEST-")) {
+      return Status::OK();
     }
+    leveldb::WritableFile* opened = nullptr;
+    const Status status = env->NewAppendableFile(path + "/" + name, &opened);
     const std::unique_ptr<leveldb::WritableFile> file(opened);
-    if (status.ok()) status = file->Sync();
-  }
-  return status;
+    return status.ok() ? file->Sync() : status;
+  });
 }
 
 // A compaction tells of its failure only by failing the writes after it.

@@ -12,6 +12,8 @@
 
 #include "syncer/core/sound_logs.h"
 
+#include <google/protobuf/io/coded_stream.h>
+
 #include <algorithm>
 #include <array>
 #include <cinttypes>
@@ -153,29 +155,21 @@ void AppendRecord(std::string_view record, std::string* log) {
   }
 }
 
-// A number in bytes of 7 bits, as LevelDB's list of tables has them.
-uint64_t TakeNumber(std::string_view* bytes) {
-  uint64_t number = 0;
-  for (int bits = 0; bits < 64 && !bytes->empty(); bits += 7) {
-    const uint8_t byte = bytes->front();
-    bytes->remove_prefix(1);
-    number |= uint64_t{byte & 0x7Fu} << bits;
-    if (byte < 0x80) break;
-  }
-  return number;
-}
-
 // The oldest log that is not in a table yet, if this record of the list tells.
 // It would come first, or behind the name of the order of keys.
-std::optional<uint64_t> LogNumberIn(std::string_view record) {
-  if (record.starts_with('\1')) {
-    record.remove_prefix(1);
-    const size_t size = TakeNumber(&record);
-    record.remove_prefix(std::min(size, record.size()));
+std::optional<uint64_t> LogNumberIn(const std::string& record) {
+  google::protobuf::io::CodedInputStream input(
+      reinterpret_cast<const uint8_t*>(record.data()),
+      static_cast<int>(record.size()));
+  uint32_t field = 0;
+  input.ReadVarint32(&field);
+  uint32_t size = 0;
+  if (field == 1 && input.ReadVarint32(&size) && input.Skip(size)) {
+    input.ReadVarint32(&field);
   }
-  if (!record.starts_with('\2')) return std::nullopt;
-  record.remove_prefix(1);
-  return TakeNumber(&record);
+  uint64_t number = 0;
+  if (field != 2 || !input.ReadVarint64(&number)) return std::nullopt;
+  return number;
 }
 
 // A file in memory.
@@ -249,8 +243,7 @@ Status SoundLogs::Clean(const std::string& path, std::string* log) {
     std::string numbers = reader.record().substr(0, 12);
     numbers.resize(12);
     const uint64_t first = ReadNumber(numbers.substr(0, 8));
-    has_gap |= next_change_ ? first != *next_change_
-                            : misses_oldest_ || reader.is_torn();
+    has_gap |= next_change_ ? first != *next_change_ : reader.is_torn();
     next_change_ = first + ReadNumber(numbers.substr(8));
     if (reader.is_torn()) {
       behind.push_back(reader.record());
@@ -258,7 +251,8 @@ Status SoundLogs::Clean(const std::string& path, std::string* log) {
       sound_size = reader.end();
     }
   }
-  misses_oldest_ = !next_change_;
+  // No change has the number 0: what follows a log without records shows a gap.
+  if (!next_change_) next_change_ = 0;
   if (mode_ == REFUSE) {
     return reader.is_torn() || has_gap
                ? Status::Corruption(path, "not all of it is there")

@@ -44,9 +44,8 @@ class SoundLogs : public leveldb::EnvWrapper {
 
   const Mode mode_;
   const std::function<leveldb::Status()> on_gap_;
-  // The number of the change that follows those read so far.
+  // The number of the change that follows those in the logs read so far.
   std::optional<uint64_t> next_change_;
-  bool misses_oldest_ = false;  // a log was read, but no record
 };
 
 }  // namespace syncer::db

@@ -22,10 +22,8 @@
 #include "syncer/core/base/log.h"
 #include "syncer/core/changes.h"
 #include "syncer/core/checksum.h"
-#include "syncer/core/lists/local_indexes.h"
 #include "syncer/core/network_delegate.h"
 #include "syncer/core/storage/cells.h"
-#include "syncer/core/storage/keys.h"
 #include "syncer/core/storage/records.h"
 #include "syncer/core/storage/storage.h"
 #include "syncer/core/storage/write_state.h"
@@ -277,10 +275,7 @@ bool Storage::AnswerMerge::MergeRecord(const std::string& id, const Type& type,
     return true;
   }
 
-  const bool may_be_renamed = IsTypedTempId(temp_id) &&
-                              ID::Type(temp_id) == type.type() && temp_id != id;
-  const auto made_here =
-      may_be_renamed ? storage_->ReadStored(temp_id) : nullptr;
+  const auto made_here = write_.ReadMadeHere(type, answer);
   const auto local = storage_->ReadStored(id);
   if (local && !made_here) {
     const bool is_settled = sent_ids_.contains(id) && !HasEdits(type, *local);

@@ -7,6 +7,7 @@
 //   tempid/temp:C1          tells from now on
 
 #include "syncer.pb.h"
+#include "syncer/core/base/id.h"
 #include "syncer/core/base/log.h"
 #include "syncer/core/changes.h"
 #include "syncer/core/storage/cells.h"
@@ -15,6 +16,15 @@
 #include "syncer/core/types/type.h"
 
 namespace syncer {
+
+std::unique_ptr<AnyRecord> Storage::WriteState::ReadMadeHere(
+    const Type& type, const AnyRecord& incoming) const {
+  const std::string temp_id = type.temp_id(incoming);
+  return IsTypedTempId(temp_id) && ID::Type(temp_id) == type.type() &&
+                 temp_id != type.id(incoming)
+             ? storage_->ReadStored(temp_id)
+             : nullptr;
+}
 
 void Storage::WriteState::ReplaceTempId(const Type& type,
                                         const AnyRecord& incoming,

@@ -98,11 +98,7 @@ void Storage::ApplyPayloadObject(const Type& type, const AnyRecord& record,
     }
     return;
   }
-  const std::string temp_id = type.temp_id(record);
-  auto made_here =
-      ID::IsTempId(temp_id) && temp_id != id && ID::Type(temp_id) == type.type()
-          ? ReadStored(temp_id)
-          : nullptr;
+  auto made_here = write->ReadMadeHere(type, record);
   if (made_here && HasEdits(type, *made_here)) {
     // It waits for the answer to these, which names it.
     if (!stored) return;

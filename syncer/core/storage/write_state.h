@@ -4,6 +4,7 @@
 #include <leveldb/write_batch.h>
 
 #include <map>
+#include <memory>
 #include <optional>
 #include <set>
 #include <string>
@@ -53,8 +54,13 @@ class Storage::WriteState {
   void OverwriteExisting(const Type& type, const AnyRecord& incoming,
                          const AnyRecord& existing);
 
-  // The same for a record made here, to which `incoming` gives its id: nothing
-  // stays under the temporary one, and what refers to it follows.
+  // The record made here to which `incoming` gives its id, while it stands
+  // under the temporary one; or null.
+  std::unique_ptr<AnyRecord> ReadMadeHere(const Type& type,
+                                          const AnyRecord& incoming) const;
+
+  // In place of OverwriteExisting for that record: nothing stays under the
+  // temporary id, and what refers to it follows.
   void ReplaceTempId(const Type& type, const AnyRecord& incoming,
                      const AnyRecord& made_here);
 
