@@ -6,7 +6,10 @@
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <mutex>
+#include <set>
 #include <string>
+#include <utility>
 
 namespace syncer {
 
@@ -26,6 +29,13 @@ class FaultyEnv : public leveldb::EnvWrapper {
   void KillAfter(int writes) { writes_left_ = writes; }
   bool killed() const { return writes_left_ < 0; }
 
+  // The files with content that a failure of the machine would lose: it was
+  // written and never flushed to the disk.
+  std::set<std::string> unflushed() const {
+    const std::lock_guard lock(mutex_);
+    return unflushed_;
+  }
+
   leveldb::Status NewRandomAccessFile(
       const std::string& name, leveldb::RandomAccessFile** file) override {
     const leveldb::Status status = target()->NewRandomAccessFile(name, file);
@@ -41,19 +51,21 @@ class FaultyEnv : public leveldb::EnvWrapper {
   leveldb::Status NewWritableFile(const std::string& name,
                                   leveldb::WritableFile** file) override {
     if (killed()) return OpenNothing(file);
-    return Wrap(target()->NewWritableFile(name, file), file);
+    return Wrap(name, target()->NewWritableFile(name, file), file);
   }
   leveldb::Status NewAppendableFile(const std::string& name,
                                     leveldb::WritableFile** file) override {
     if (killed()) return OpenNothing(file);
-    return Wrap(target()->NewAppendableFile(name, file), file);
+    return Wrap(name, target()->NewAppendableFile(name, file), file);
   }
   leveldb::Status RemoveFile(const std::string& name) override {
     return killed() ? leveldb::Status::OK() : target()->RemoveFile(name);
   }
   leveldb::Status RenameFile(const std::string& from,
                              const std::string& to) override {
-    return killed() ? leveldb::Status::OK() : target()->RenameFile(from, to);
+    if (killed()) return leveldb::Status::OK();
+    SetFlushed(to, SetFlushed(from, true));
+    return target()->RenameFile(from, to);
   }
 
  private:
@@ -75,14 +87,15 @@ class FaultyEnv : public leveldb::EnvWrapper {
 
   class File : public leveldb::WritableFile {
    public:
-    File(FaultyEnv* env, leveldb::WritableFile* target)
-        : env_(env), target_(target) {}
+    File(FaultyEnv* env, std::string name, leveldb::WritableFile* target)
+        : env_(env), name_(std::move(name)), target_(target) {}
 
     leveldb::Status Append(const leveldb::Slice& data) override {
       if (env_->fails && env_->fails(data)) {
         return leveldb::Status::IOError("broken disk");
       }
       if (env_->killed() || !target_) return leveldb::Status::OK();
+      env_->SetFlushed(name_, false);
       if (env_->writes_left_-- > 0) return target_->Append(data);
       target_->Append(leveldb::Slice(data.data(), data.size() / 2));
       return target_->Flush();
@@ -91,28 +104,46 @@ class FaultyEnv : public leveldb::EnvWrapper {
       return env_->killed() ? leveldb::Status::OK() : target_->Flush();
     }
     // The end of a process loses nothing that the system was given.
-    leveldb::Status Sync() override { return Flush(); }
+    leveldb::Status Sync() override {
+      env_->SetFlushed(name_, true);
+      return Flush();
+    }
     leveldb::Status Close() override {
       return target_ ? target_->Close() : leveldb::Status::OK();
     }
 
    private:
     FaultyEnv* const env_;
+    const std::string name_;
     const std::unique_ptr<leveldb::WritableFile> target_;
   };
 
   leveldb::Status OpenNothing(leveldb::WritableFile** file) {
-    *file = new File(this, nullptr);
+    *file = new File(this, "", nullptr);
     return leveldb::Status::OK();
   }
 
-  leveldb::Status Wrap(const leveldb::Status& status,
+  leveldb::Status Wrap(const std::string& name, const leveldb::Status& status,
                        leveldb::WritableFile** file) {
-    if (status.ok()) *file = new File(this, *file);
+    if (status.ok()) *file = new File(this, name, *file);
     return status;
   }
 
+  // Answers whether it was before.
+  bool SetFlushed(const std::string& name, bool is_flushed) {
+    const std::lock_guard lock(mutex_);
+    const bool was_flushed = !unflushed_.contains(name);
+    if (is_flushed) {
+      unflushed_.erase(name);
+    } else {
+      unflushed_.insert(name);
+    }
+    return was_flushed;
+  }
+
   std::atomic<int> writes_left_ = 1 << 30;
+  mutable std::mutex mutex_;
+  std::set<std::string> unflushed_;
 };
 
 }  // namespace syncer

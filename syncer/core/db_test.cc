@@ -7,7 +7,6 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
-#include <set>
 
 #include "testing/faulty_env.h"
 #include "testing/log_lines.h"
@@ -52,6 +51,26 @@ class DBTest : public testing::Test {
       ASSERT_TRUE(db->Put(std::to_string(i), std::string(1000, 'v')).ok());
     }
     db->leveldb()->CompactRange(nullptr, nullptr);
+  }
+
+  // Kills the work at each of its writes, every time on a new copy "a" of the
+  // store "whole", and calls `check` after that.
+  void KillAtEachWrite(const std::function<void(const Options& dying,
+                                                const FaultyEnv& env)>& work,
+                       const std::function<void()>& check) const {
+    bool killed = true;
+    for (int writes = 0; killed; ++writes) {
+      SCOPED_TRACE(writes);
+      std::filesystem::remove_all(path("a"));
+      std::filesystem::copy(path("whole"), path("a"));
+      FaultyEnv env;
+      Options dying = options_;
+      dying.set_env(&env);
+      env.KillAfter(writes);
+      work(dying, env);
+      killed = env.killed();
+      check();
+    }
   }
 
   std::filesystem::path folder_;
@@ -231,23 +250,17 @@ TEST_F(DBTest, AGapInTheLogIsNotForgotten) {
   }
   db.reset();
   FlipBit(StoreFiles(path("whole"), ".log").back(), 40'000);
-  bool killed = true;
-  for (int writes = 0; killed; ++writes) {
-    SCOPED_TRACE(writes);
-    std::filesystem::remove_all(path("a"));
-    std::filesystem::copy(path("whole"), path("a"));
-    FaultyEnv env;
-    Options dying = options_;
-    dying.set_env(&env);
-    env.KillAfter(writes);
-    DB::Open(dying, path("a"), &db);
-    db.reset();
-    killed = env.killed();
-
-    db = Open("a");
-    EXPECT_TRUE(db->NeedsRepair());
-    EXPECT_EQ(Read(*db).size(), 100u - 25u);  // the rest of its block
-  }
+  KillAtEachWrite(
+      [&](const Options& dying, const FaultyEnv&) {
+        DB::Open(dying, path("a"), &db);
+        db.reset();
+      },
+      [&] {
+        const std::unique_ptr<DB> opened = Open("a");
+        EXPECT_TRUE(opened->NeedsRepair());
+        // The rest of its block.
+        EXPECT_EQ(Read(*opened).size(), 100u - 25u);
+      });
 }
 
 TEST_F(DBTest, RepairBringsNoFormerValuesBack) {
@@ -277,92 +290,33 @@ TEST_F(DBTest, RepairSurvivesAKillAtAnyPoint) {
   Fill(Open("whole").get(), 20);
   Open("whole")->Put("in the log", "1");
   FlipBit(StoreFiles(path("whole"), ".ldb").back(), 20);
-  bool killed = true;
-  for (int writes = 0; killed; ++writes) {
-    SCOPED_TRACE(writes);
-    std::filesystem::remove_all(path("a"));
-    std::filesystem::copy(path("whole"), path("a"));
-    FaultyEnv env;
-    Options dying = options_;
-    dying.set_env(&env);
-    env.KillAfter(writes);
-    std::unique_ptr<DB> db;
-    if (RepairDB(path("a"), dying).ok() && !env.killed()) {
-      DB::Open(dying, path("a"), &db);
-      db.reset();
-    }
-    killed = env.killed();
-
-    if (!DB::Open(options_, path("a"), &db).ok() || !db->WasRepaired()) {
-      db.reset();
-      ASSERT_TRUE(RepairDB(path("a"), options_).ok());
-      db = Open("a");
-    }
-    EXPECT_EQ(Read(*db).size(), 21u - 5u);  // a block holds five
-    EXPECT_FALSE(db->NeedsRepair());
-  }
+  KillAtEachWrite(
+      [&](const Options& dying, const FaultyEnv& env) {
+        std::unique_ptr<DB> db;
+        if (RepairDB(path("a"), dying).ok() && !env.killed()) {
+          DB::Open(dying, path("a"), &db);
+        }
+      },
+      [&] {
+        std::unique_ptr<DB> db;
+        if (!DB::Open(options_, path("a"), &db).ok() || !db->WasRepaired()) {
+          db.reset();
+          ASSERT_TRUE(RepairDB(path("a"), options_).ok());
+          db = Open("a");
+        }
+        EXPECT_EQ(Read(*db).size(), 21u - 5u);  // a block holds five
+        EXPECT_FALSE(db->NeedsRepair());
+      });
 }
-
-// Knows the files that a failure of the machine would empty.
-class UnflushedFiles : public leveldb::EnvWrapper {
- public:
-  UnflushedFiles() : EnvWrapper(leveldb::Env::Default()) {}
-
-  const std::set<std::string>& paths() const { return paths_; }
-
-  Status NewWritableFile(const std::string& path,
-                         leveldb::WritableFile** file) override {
-    paths_.insert(path);
-    return Wrap(path, target()->NewWritableFile(path, file), file);
-  }
-  Status NewAppendableFile(const std::string& path,
-                           leveldb::WritableFile** file) override {
-    return Wrap(path, target()->NewAppendableFile(path, file), file);
-  }
-  Status RenameFile(const std::string& from, const std::string& to) override {
-    paths_.erase(to);
-    if (paths_.erase(from) > 0) paths_.insert(to);
-    return target()->RenameFile(from, to);
-  }
-
- private:
-  struct File : leveldb::WritableFile {
-    Status Append(const leveldb::Slice& data) override {
-      return target->Append(data);
-    }
-    Status Close() override { return target->Close(); }
-    Status Flush() override { return target->Flush(); }
-    Status Sync() override {
-      env->paths_.erase(path);
-      return target->Sync();
-    }
-
-    UnflushedFiles* env;
-    std::string path;
-    std::unique_ptr<leveldb::WritableFile> target;
-  };
-
-  Status Wrap(const std::string& path, const Status& status,
-              leveldb::WritableFile** file) {
-    if (!status.ok()) return status;
-    auto* wrapped = new File;
-    wrapped->env = this;
-    wrapped->path = path;
-    wrapped->target.reset(std::exchange(*file, wrapped));
-    return status;
-  }
-
-  std::set<std::string> paths_;
-};
 
 TEST_F(DBTest, RepairOutlastsAFailureOfTheMachine) {
   Fill(Open("a").get(), 20);
   FlipBit(StoreFiles(path("a"), ".ldb").back(), 20);
-  UnflushedFiles files;
+  FaultyEnv env;
   Options watched = options_;
-  watched.set_env(&files);
+  watched.set_env(&env);
   ASSERT_TRUE(RepairDB(path("a"), watched).ok());
-  for (const std::string& file : files.paths()) {
+  for (const std::string& file : env.unflushed()) {
     if (std::filesystem::exists(file)) std::filesystem::resize_file(file, 0);
   }
   EXPECT_EQ(Read(*Open("a")).size(), 20u - 5u);  // a block holds five

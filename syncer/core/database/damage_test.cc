@@ -58,19 +58,6 @@ class DamageTest : public testing::Test {
                                                        &changes, nullptr, {}));
   }
 
-  // What goes to the server, which does not answer.
-  Texts Send() {
-    proto::api::SavePayloadsRequest request;
-    Changes changes(Changes::EDITOR);
-    if (!database_->FillSavePayloadsRequest(&request, &changes)) return {};
-    database_->UnclaimDirtyObjects();
-    Texts texts;
-    for (const Section& section : request.payloads().sections()) {
-      texts[section.id()] = section.alt_rtml();
-    }
-    return texts;
-  }
-
   // The server takes all.
   bool Save() {
     proto::api::SavePayloadsRequest request;
@@ -138,7 +125,7 @@ TEST_F(DamageTest, ATornLogCostsTheLastWriteAlone) {
         database_.Open();
         ASSERT_TRUE(database_->Initialize());
       }
-      ASSERT_EQ(Send(), (Texts{{Paragraph(1), "Pay 100 to Ann"}}));
+      ASSERT_EQ(database_.Send(), (Texts{{Paragraph(1), "Pay 100 to Ann"}}));
       ASSERT_FALSE(IsRepaired());
     }
   }
@@ -170,12 +157,12 @@ TEST_F(DamageTest, ABadRecordIsNeverApplied) {
     if (!c.has_current) fs::remove(database_.path() + "/CURRENT");
     database_.Open();
     ASSERT_TRUE(database_->Initialize());
-    EXPECT_EQ(Send(), (Texts{{Paragraph(1), "Pay 100"}}));
+    EXPECT_EQ(database_.Send(), (Texts{{Paragraph(1), "Pay 100"}}));
     EXPECT_EQ(IsRepaired(), !c.has_current);
     Type(Paragraph(1), "Pay 300");
     database_.Open();
     ASSERT_TRUE(database_->Initialize());
-    EXPECT_EQ(Send(), (Texts{{Paragraph(1), "Pay 300"}}));
+    EXPECT_EQ(database_.Send(), (Texts{{Paragraph(1), "Pay 300"}}));
   }
 }
 
@@ -232,11 +219,11 @@ TEST_F(DamageTest, WhatIsBehindAGapIsKept) {
       const FullDisk no_room_for_a_repair(1 << 20);
       database_.Open();
       ASSERT_TRUE(database_->Initialize());
-      EXPECT_EQ(Send(), kept);
+      EXPECT_EQ(database_.Send(), kept);
     }
     database_.Open();
     ASSERT_TRUE(database_->Initialize());
-    EXPECT_EQ(Send(), kept);
+    EXPECT_EQ(database_.Send(), kept);
     EXPECT_TRUE(IsRepaired());
   }
 }
@@ -258,7 +245,7 @@ TEST_F(DamageTest, NothingWrongIsSent) {
       database_.Open();
     }
   }
-  const Texts unsaved = Send();
+  const Texts unsaved = database_.Send();
   database_.Close();
   Keep(whole_);
   std::vector<std::string> names;
@@ -291,7 +278,7 @@ TEST_F(DamageTest, NothingWrongIsSent) {
 
     database_.Open();
     ASSERT_TRUE(database_->Initialize());
-    const Texts sent = Send();
+    const Texts sent = database_.Send();
     for (const auto& [id, text] : sent) {
       EXPECT_TRUE(typed[id].contains(text)) << id << " " << text;
     }

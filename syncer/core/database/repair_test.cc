@@ -102,28 +102,6 @@ class RepairTest : public testing::Test {
     return edit.Commit();
   }
 
-  // The texts that go to the server, by their ids. It does not answer.
-  Entries Send() {
-    proto::api::SavePayloadsRequest request;
-    Changes changes(Changes::EDITOR);
-    if (!database_->FillSavePayloadsRequest(&request, &changes)) return {};
-    database_->UnclaimDirtyObjects();
-    const Payload& sent = request.payloads();
-    Entries texts;
-    for (const Thread& thread : sent.threads()) {
-      texts[thread.id()] = thread.title();
-    }
-    for (const Section& section : sent.sections()) {
-      texts[section.id()] = section.alt_rtml();
-    }
-    for (const auto& entry : sent.document_cell_sections()) {
-      for (const Section& cell : entry.cell_sections()) {
-        texts[cell.id()] = cell.alt_rtml();
-      }
-    }
-    return texts;
-  }
-
   // What neither is made of other keys nor tells how far the server got.
   Entries Content() const {
     Entries content;
@@ -223,7 +201,8 @@ TEST_P(BadBlockTest, CostsNoOtherBlock) {
       EXPECT_TRUE(db()->Get(GetParam().key, &value).IsCorruption());
     } else if (GetParam().finder == CLAIM) {
       // What can be read goes out, and what cannot is not written over.
-      EXPECT_EQ(Send(), GetParam().key == "dirty/" ? Entries() : unsaved);
+      EXPECT_EQ(database_.Send(),
+                GetParam().key == "dirty/" ? Entries() : unsaved);
       if (unsaved.size() < 3) {
         EXPECT_FALSE(TypeInto(kEdited, "Pay 200"));
       }
@@ -242,7 +221,7 @@ TEST_P(BadBlockTest, CostsNoOtherBlock) {
   EXPECT_EQ(database_->autocomplete()->CountMatches(
                 "Pay", proto::autocomplete::TAVREL_RECORD),
             count("fragment/"));
-  EXPECT_EQ(Send(), unsaved);
+  EXPECT_EQ(database_.Send(), unsaved);
 
   // The server sends all again, and that is the end of it.
   for (int i = 0; i < kThreads; ++i) {
@@ -253,7 +232,7 @@ TEST_P(BadBlockTest, CostsNoOtherBlock) {
   EXPECT_TRUE(TypeInto(kEdited, "Pay 300"));
   Start();
   EXPECT_FALSE(database_->Empty());
-  EXPECT_EQ(Send().size(), 3u);
+  EXPECT_EQ(database_.Send().size(), 3u);
 }
 
 INSTANTIATE_TEST_SUITE_P(
@@ -278,7 +257,7 @@ TEST_F(RepairTest, KeepsSnapshotsAndEditsWhenThePreferencesAreLost) {
   Start();
   EXPECT_TRUE(database_->Empty());
   EXPECT_EQ(database_.Read("local-"), snapshots);
-  EXPECT_EQ(Send().size(), 3u);
+  EXPECT_EQ(database_.Send().size(), 3u);
 }
 
 // Under a bad block, older tables may have former states of its keys.
@@ -291,8 +270,8 @@ TEST_F(RepairTest, DoesNotSendAgainWhatWasSavedLongAgo) {
   db()->Put("e", std::string(5000, 'y'));
   DamageBlockOf(ObjectKey(SectionId(kEdited)));
   Start();
-  EXPECT_EQ(Send(), (Entries{{ThreadId(kEdited), "Pay 200"},
-                             {CellId(kEdited), "Pay 200"}}));
+  EXPECT_EQ(database_.Send(), (Entries{{ThreadId(kEdited), "Pay 200"},
+                                       {CellId(kEdited), "Pay 200"}}));
   ExpectNoClaims();
 }
 
@@ -317,7 +296,7 @@ TEST_F(RepairTest, WaitsForRoomOnTheDiskAndSendsEditsMeanwhile) {
   {
     const FullDisk full_disk(1 << 20);
     Start();
-    EXPECT_EQ(Send().size(), 3u);
+    EXPECT_EQ(database_.Send().size(), 3u);
   }
   Start();
   EXPECT_EQ(Content(), kept);

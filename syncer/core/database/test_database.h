@@ -59,6 +59,28 @@ class TestDatabase {
     CHECK(database_->storage()->Write(&message, &changes));
   }
 
+  // The texts that go to the server, by their ids. It does not answer.
+  std::map<std::string, std::string> Send() {
+    proto::api::SavePayloadsRequest request;
+    Changes changes(Changes::EDITOR);
+    if (!database_->FillSavePayloadsRequest(&request, &changes)) return {};
+    database_->UnclaimDirtyObjects();
+    const Payload& sent = request.payloads();
+    std::map<std::string, std::string> texts;
+    for (const Thread& thread : sent.threads()) {
+      texts[thread.id()] = thread.title();
+    }
+    for (const Section& section : sent.sections()) {
+      texts[section.id()] = section.alt_rtml();
+    }
+    for (const auto& entry : sent.document_cell_sections()) {
+      for (const Section& cell : entry.cell_sections()) {
+        texts[cell.id()] = cell.alt_rtml();
+      }
+    }
+    return texts;
+  }
+
   // All that is stored under keys that begin so.
   std::map<std::string, std::string> Read(const std::string& prefix) const {
     std::map<std::string, std::string> values;
