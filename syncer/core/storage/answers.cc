@@ -113,8 +113,7 @@ std::unique_ptr<AnyRecord> Merge(const Type& type, const AnyRecord& answer,
                                  AnyRecord* local) {
   std::unique_ptr<AnyRecord> merged(answer.New());
   merged->CopyFrom(answer);
-  ClearDirty(merged.get());
-  ClearPending(merged.get());
+  ClearEdits(merged.get());
   if (const auto* source = merged->GetDescriptor()->FindFieldByName("source")) {
     merged->GetReflection()->SetEnumValue(merged.get(), source,
                                           Source::SAVE_PAYLOADS);

@@ -71,8 +71,7 @@ class Server {
 
  private:
   void Save(const std::string& id, AnyRecord* record) {
-    ClearDirty(record);
-    ClearPending(record);
+    ClearEdits(record);
     const auto* reflection = record->GetReflection();
     const auto field = [record](const char* name) {
       return record->GetDescriptor()->FindFieldByName(name);

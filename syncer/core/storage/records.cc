@@ -115,6 +115,11 @@ bool MovePendingToDirty(AnyRecord* record) {
 void ClearDirty(AnyRecord* record) { Clear(record, "dirty"); }
 void ClearPending(AnyRecord* record) { Clear(record, "pending"); }
 
+void ClearEdits(AnyRecord* record) {
+  ClearDirty(record);
+  ClearPending(record);
+}
+
 void ClearLocalFields(AnyRecord* record) {
   const auto* descriptor = record->GetDescriptor();
   for (int i = 0; i < descriptor->field_count(); ++i) {

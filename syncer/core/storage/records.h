@@ -52,6 +52,7 @@ bool MovePendingToDirty(AnyRecord* record);
 
 void ClearDirty(AnyRecord* record);
 void ClearPending(AnyRecord* record);
+void ClearEdits(AnyRecord* record);  // both lists
 
 // Clears the fields that are the client's own, which are never sent.
 void ClearLocalFields(AnyRecord* record);

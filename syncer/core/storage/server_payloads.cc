@@ -30,8 +30,7 @@ struct TypedRecord {
 
 // Whether the checksums can count the record, if it is one that they do.
 bool IsComplete(const Type& type, const AnyRecord& record) {
-  return HasEdits(type, record) || ID::IsTempId(type.id(record)) ||
-         !type.keeps_checksums() ||
+  return ID::IsTempId(type.id(record)) || !type.keeps_checksums() ||
          (type.sequence(record) != 0 && !type.root_id(record).empty());
 }
 
@@ -42,8 +41,10 @@ bool ApplyCell(const Section& cell, Section* stored) {
                      (stored->sequence() == cell.sequence() &&
                       stored->modality() == cell.modality()) ||
                      !stored->dirty().empty() || !stored->pending().empty());
-  if (!keep) *stored = cell;
-  return !keep;
+  if (keep) return false;
+  *stored = cell;
+  ClearEdits(stored);
+  return true;
 }
 
 bool ForcesSafeToOpen(const AnyRecord& record) {
@@ -68,14 +69,21 @@ bool Storage::ApplyRecords(const Payload& payload, Changes* changes,
                            Source_Type source) {
   // The records of one root are written without a break.
   std::map<std::string, std::vector<TypedRecord>> roots;
+  std::vector<std::unique_ptr<AnyRecord>> unmarked;
   ForEachPayloadObject(payload, [&](const std::string& id, const Type& type,
                                     const AnyRecord& record) {
-    if (ID::Type(id) == type.type()) {
-      roots[type.root_id(record)].push_back({&type, &record});
-    } else {
+    if (ID::Type(id) != type.type()) {
       LOG(ERROR) << "The server sent a " << record.GetTypeName()
                  << " under the ID '" << id << "'";
+      return true;
     }
+    const AnyRecord* sent = &record;
+    if (HasEdits(type, record)) {  // which are not this user's
+      sent = unmarked.emplace_back(record.New()).get();
+      unmarked.back()->CopyFrom(record);
+      ClearEdits(unmarked.back().get());
+    }
+    roots[type.root_id(record)].push_back({&type, sent});
     return true;
   });
   for (const auto& [root_id, records] : roots) {
@@ -109,7 +117,7 @@ void Storage::ApplyPayloadObject(const Type& type, const AnyRecord& record,
     return;
   }
   if (stored) write->OverwriteExisting(type, record, *stored);
-  // The answer to its edits left that out.
+  // An answer left that one out.
   if (made_here) write->ReplaceTempId(type, record, *made_here);
   write->WriteObject(type, record, source);
 }

@@ -87,6 +87,22 @@ TEST_F(ServerPayloadsTest, RecordsMadeHereWaitForTheirAnswer) {
   EXPECT_EQ(data_.Keys("object/"), Texts{"object/D/mmmAD000001"});
 }
 
+// Only a client lists edits, and these are another's.
+TEST_F(ServerPayloadsTest, EditsThatTheServerListsAreNotTheUsers) {
+  EXPECT_TRUE(
+      Apply("threads { id: 'tttAA000001' root_id: 'tttAA000001' sequence: 1 "
+            "  dirty: 6 } "
+            "sections { id: 'rrrAC000001' thread_id: 'tttAA000001' sequence: 1 "
+            "  pending: 14 } "
+            "sections { id: 'cccAC000001' thread_id: 'tttAA000001' sequence: 1 "
+            "} document_cell_sections { thread_id: 'tttAA000001' "
+            "  cell_sections { id: 's:rrrAC000001;cccAC000001' sequence: 1 "
+            "    dirty: 14 pending: 14 } }"));
+  EXPECT_EQ(Claim().ByteSizeLong(), 0u);
+  EXPECT_EQ(data_.Keys("dirty/"), Texts());
+  EXPECT_EQ(data_.Keys("dchunk/"), Texts());
+}
+
 TEST_F(ServerPayloadsTest, MalformedRecordsAreLeftOut) {
   EXPECT_TRUE(
       Apply("threads { id: 'x' } threads { id: 'mmmAD000001' } "
