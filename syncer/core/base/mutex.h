@@ -18,13 +18,23 @@ class Mutex {
   Mutex(const Mutex&) = delete;
   Mutex& operator=(const Mutex&) = delete;
 
-  void Lock() { mutex_.lock(); }
+  void Lock() {
+    if (mutex_.try_lock()) return;
+    const std::lock_guard<std::mutex> next(next_);
+    mutex_.lock();
+  }
   void Unlock() { mutex_.unlock(); }
+
+  // Lets a waiting thread have the lock first. For whoever takes it again and
+  // again, which would else be back before that one has woken. The caller must
+  // not hold it.
+  void GiveWay() { const std::lock_guard<std::mutex> next(next_); }
 
  private:
   friend class CondVar;
 
   std::recursive_mutex mutex_;
+  std::mutex next_;  // held by the first of those who wait
 };
 
 // Holds a Mutex for as long as it exists.

@@ -87,6 +87,7 @@ bool Storage::ApplyRecords(const Payload& payload, Changes* changes,
     return true;
   });
   for (const auto& [root_id, records] : roots) {
+    mutex_.GiveWay();
     WriteState write(this, changes);
     for (const auto& [type, record] : records) {
       ApplyPayloadObject(*type, *record, source, &write);
@@ -134,6 +135,7 @@ bool Storage::ApplyCellSections(const Payload& payload, Changes* changes) {
       LOG(ERROR) << "The server sent cells of '" << entry.thread_id() << "'";
       continue;
     }
+    mutex_.GiveWay();
     WriteState write(this, changes);
     CellRows rows(this, entry.thread_id(), entry.document_id(),
                   entry.spreadsheet_id());
