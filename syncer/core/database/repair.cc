@@ -59,7 +59,8 @@ void ForEachEdited(
   CellChunk chunk;
   for (db::Scan scan(storage.db(), "chunk/", /*fill_cache=*/false);
        scan.Valid(); scan.Next()) {
-    if (!ParseChunk(scan.value(), &chunk) || !ChunkHasDirtyCells(chunk)) {
+    if (!ParseChunk(scan.key(), scan.value(), &chunk) ||
+        !ChunkHasDirtyCells(chunk)) {
       continue;
     }
     const auto [thread_id, row_id] = SplitChunkKey(scan.rest());

@@ -44,24 +44,14 @@ bool MergeFormerCell(const Section& former, const std::string& col_id,
   return false;
 }
 
-// Fills in what a new row lacks. False when the stored row is another one.
-bool InitializeChunk(const CellRow& row, CellChunk* chunk) {
+// Fills in what a new row lacks.
+void InitializeChunk(const CellRow& row, CellChunk* chunk) {
   if (chunk->thread_id().empty()) chunk->set_thread_id(row.thread_id);
   if (chunk->document_id().empty()) chunk->set_document_id(row.document_id);
   if (chunk->container_id().empty() && !row.container_id.empty()) {
     chunk->set_container_id(row.container_id);
   }
   if (chunk->rows().empty()) chunk->add_rows()->set_row_id(row.row_id);
-
-  const std::string& stored_id = chunk->rows(0).row_id();
-  // One of the two may be the temporary id of the same row.
-  if (stored_id == row.row_id ||
-      ID::IsTempId(stored_id) != ID::IsTempId(row.row_id)) {
-    return true;
-  }
-  LOG(ERROR) << "Found unexpected row mismatch " << stored_id << " "
-             << row.row_id;
-  return false;
 }
 
 // Puts the row's ids in place of temporary ones. Answers whether it changed.
@@ -175,7 +165,7 @@ std::optional<CellChunk> UpdateCellChunk(
         merge) {
   CellChunk chunk;
   storage.ReadCellChunk(row.thread_id, row.row_id, &chunk, /*follow=*/false);
-  if (!InitializeChunk(row, &chunk)) return std::nullopt;
+  InitializeChunk(row, &chunk);
   auto* const cells = chunk.mutable_rows(0)->mutable_cells();
 
   const auto merge_all = [&merge](const std::vector<const Section*>& incoming,

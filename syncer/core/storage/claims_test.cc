@@ -1,3 +1,5 @@
+#include <leveldb/write_batch.h>
+
 #include "syncer/core/storage/storage_fixture.h"
 
 namespace syncer {
@@ -93,6 +95,45 @@ TEST_F(ClaimsTest, MarksWithoutEditsAreDeleted) {
   EXPECT_EQ(data_.Keys("dirty/"), Texts());
   EXPECT_EQ(data_.Keys("dchunk/"), Texts());
   EXPECT_EQ(data_.delegate.metrics.size(), 1u);
+}
+
+// Their answers could not be merged, and nothing else would be saved.
+TEST_F(ClaimsTest, CellsInAPlaceThatIsNoneAreNotSent) {
+  const struct {
+    const char* thread_id;
+    const char* key_row;
+    const char* stored_row;
+    bool is_sent;
+  } cases[] = {{"tttAA000001", "rrrAC000001", "rrrAC000001", true},
+               {"tttAA000001", "rrrAC000001", "temp:C1", true},
+               {"tttAA000001", "temp:C1", "rrrAC000001", true},
+               {"tttAA000001", "rrrAC000001", "rrrAC000002", false},
+               {"tttAA000001", "temp:C1", "temp:C2", false},
+               {"dddAB000001", "rrrAC000001", "rrrAC000001", false},
+               {"", "rrrAC000001", "rrrAC000001", false}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(std::string(c.thread_id) + " " + c.key_row + " " +
+                 c.stored_row);
+    const std::string place =
+        "chunk/" + std::string(c.thread_id) + "/" + c.key_row;
+    data_.db->Put("d" + place, "");
+    data_.db->Put(place, Record<CellChunk>(
+                             "thread_id: '" + std::string(c.thread_id) +
+                             "' rows { row_id: '" + c.stored_row +
+                             "' cells { col_id: 'cccAC000001' cell_section { "
+                             "id: 's:rrrAC000001;cccAC000001' dirty: 14 } } }")
+                             .SerializeAsString());
+    EXPECT_EQ(Claim().document_cell_sections_size(), c.is_sent);
+    EXPECT_EQ(data_.Keys("dchunk/").size(), c.is_sent);
+    storage()->WriteKeys(
+        [&](leveldb::WriteBatch* batch) { batch->Delete("d" + place); },
+        nullptr);
+  }
+
+  // Such a row counts as not stored for an edit too.
+  EXPECT_TRUE(UpdateFromEditor(
+      "sections { id: 's:rrrAC000001;cccAC000001' alt_rtml: 'a' }"));
+  EXPECT_EQ(Claim().document_cell_sections(0).cell_sections(0).alt_rtml(), "a");
 }
 
 TEST_F(ClaimsTest, SequencesGrowForTheLifeOfTheStore) {

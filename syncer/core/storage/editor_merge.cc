@@ -292,6 +292,9 @@ bool Storage::UpdateFromEditor(
     ReplaceReferences(*this, &edit);
     if (ID::Type(edit.id()) != proto::id::CELL_SECTION) {
       document.Merge(edit);
+    } else if (ID::Type(thread_id) != proto::id::THREAD) {
+      LOG(ERROR) << "The editor sent the cell '" << edit.id() << "' of '"
+                 << thread_id << "'";
     } else if (!rows.Add(&edit)) {
       LOG(ERROR) << "The editor sent the cell '" << edit.id()
                  << "' without a row or a column";

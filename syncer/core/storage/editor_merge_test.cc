@@ -112,8 +112,15 @@ TEST_F(EditorMergeTest, MalformedEditsAreLeftOut) {
                        "sections { id: 's:r;c' alt_rtml: 'a' } "
                        "sections { id: 's:r0000000000' alt_rtml: 'a' } "
                        "sections { id: 's:rrrAC000001;cccAC000001' }"));
-  EXPECT_EQ(data_.Keys(), keys);
   EXPECT_EQ(log_.errors().size(), 7u);
+  // Cells that the server could place nowhere would keep it from saving.
+  for (const char* thread_id : {"", "dddAB000001"}) {
+    thread_id_ = thread_id;
+    EXPECT_TRUE(UpdateFromEditor(
+        "sections { id: 's:rrrAC000001;cccAC000001' alt_rtml: 'a' }"));
+  }
+  EXPECT_EQ(data_.Keys(), keys);
+  EXPECT_EQ(log_.errors().size(), 9u);
 }
 
 TEST_F(EditorMergeTest, PositionPaths) {

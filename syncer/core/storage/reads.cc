@@ -132,7 +132,7 @@ void Storage::ForEachObject(
     Slice rest = scan.key();
     rest.remove_prefix(6);  // "chunk/"
     const std::string thread_id = SplitChunkKey(rest).first;
-    if (!ParseChunk(scan.value(), &chunk)) continue;
+    if (!ParseChunk(scan.key(), scan.value(), &chunk)) continue;
     ForEachCell(&chunk, [&](Section* cell) {
       cell->set_thread_id(thread_id);
       callback(cell_type, cell->id(), *cell);
@@ -152,7 +152,7 @@ bool Storage::ReadCellChunk(const Slice& thread_id, const Slice& row_id,
     if (present_key == key) return false;
     key = std::move(present_key);
   }
-  if (!ParseChunk(value, chunk)) return false;
+  if (!ParseChunk(key, value, chunk)) return false;
   ReplaceColumnIds(*this, chunk);
   return true;
 }
@@ -183,7 +183,7 @@ void Storage::ReadRoot(const std::string& root_id, Root* root) const {
   CellChunk chunk;
   for (db::Scan scan(db_, snapshot, ChunkPrefix(root_id), false); scan.Valid();
        scan.Next()) {
-    if (!ParseChunk(scan.value(), &chunk)) continue;
+    if (!ParseChunk(scan.key(), scan.value(), &chunk)) continue;
     ForEachCell(&chunk, [&](Section* cell) {
       if (ID::IsTempId(cell->id())) return;
       add(cell->id(), proto::id::CELL_SECTION, cell->sequence());

@@ -7,6 +7,7 @@
 #include "syncer.pb.h"
 #include "syncer/core/base/id.h"
 #include "syncer/core/base/log.h"
+#include "syncer/core/storage/keys.h"
 #include "syncer/core/types/type.h"
 
 namespace syncer {
@@ -68,8 +69,21 @@ bool ParseRecord(const Type& type, const leveldb::Slice& key,
   return false;
 }
 
-bool ParseChunk(const leveldb::Slice& value, CellChunk* chunk) {
-  if (ParseValue(value, chunk) && !chunk->rows().empty()) return true;
+bool ParseChunk(const leveldb::Slice& key, const leveldb::Slice& value,
+                CellChunk* chunk) {
+  if (ParseValue(value, chunk) && !chunk->rows().empty()) {
+    leveldb::Slice rest = key;
+    rest.remove_prefix(6);  // "chunk/"
+    const auto [thread_id, row_id] = SplitChunkKey(rest);
+    const std::string& stored_id = chunk->rows(0).row_id();
+    const bool is_row =
+        stored_id == row_id || ID::IsTempId(stored_id) != ID::IsTempId(row_id);
+    if (!is_row) {
+      LOG(ERROR) << "Found unexpected row mismatch " << stored_id << " "
+                 << row_id;
+    }
+    if (is_row && ID::Type(thread_id) == proto::id::THREAD) return true;
+  }
   chunk->Clear();
   return false;
 }

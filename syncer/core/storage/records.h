@@ -25,8 +25,10 @@ bool ParseValue(const leveldb::Slice& value,
 bool ParseRecord(const Type& type, const leveldb::Slice& key,
                  const leveldb::Slice& value, AnyRecord* record);
 
-// The same for the cells of a row.
-bool ParseChunk(const leveldb::Slice& value, CellChunk* chunk);
+// The same for the cells of a row. The key or the value may name the row by the
+// temporary id that it had.
+bool ParseChunk(const leveldb::Slice& key, const leveldb::Slice& value,
+                CellChunk* chunk);
 
 // Whether the message has this field with a value that this engine does not
 // know: such a field reads as if it were not set.
