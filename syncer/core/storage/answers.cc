@@ -5,8 +5,9 @@
 //   answered, edited meanwhile     the same with the newer edits, to be sent
 //   answered with an older copy    what was stored
 //   left out                       what was stored, counted as saved
-//   left out and made here         the same, deleted
+//   left out and made here         the same, deleted (see IsLeftOut)
 //   left out, edited meanwhile     what was stored, with these edits to be sent
+//   the same, made here            what was stored, with all edits to be sent
 //
 // Each is written by itself, so that a failure leaves the others as they are.
 
@@ -131,10 +132,14 @@ std::unique_ptr<AnyRecord> Merge(const Type& type, const AnyRecord& answer,
 }
 
 // Settles a record that the server left out of its answer.
-void Revert(const std::string& id, AnyRecord* record) {
-  ClearPending(record);
+void Revert(const Type& type, AnyRecord* record) {
+  const std::string id = type.id(*record);
   const bool is_temp = ID::IsTempId(id);
-  if (is_temp && !DirtyFields(*record).empty()) return;  // it is sent again
+  if (type.dirty(*record) && (is_temp || type.sequence(*record) == 0)) {
+    MovePendingToDirty(record);  // it is sent again, and as new
+    return;
+  }
+  ClearPending(record);
   LOG(ERROR) << "Save payloads did not send back a response for " << id
              << (is_temp
                      ? ". This is a bad bug - the network ignored our object "
@@ -412,7 +417,7 @@ bool Storage::AnswerMerge::RevertRecord(const std::string& id,
   const auto local =
       answered_ids_.contains(id) ? nullptr : storage_->ReadStored(id);
   if (!local) return true;
-  Revert(id, local.get());
+  Revert(type, local.get());
   write_.WriteObject(type, *local, Source::SAVE_PAYLOADS);
   return write_.Commit();
 }
@@ -424,15 +429,16 @@ bool Storage::AnswerMerge::RevertCells(
   for (const Section& cell : entry.cell_sections()) {
     if (!rows.Add(&cell)) LOG(ERROR) << "No parent ids for " << cell.id();
   }
+  const Type& cell_type = Type::Get(proto::id::CELL_SECTION);
   for (auto [row_id, row] : rows) {
     for (const std::string& col_id : merged_cells_[{row.thread_id, row_id}]) {
       row.cells.erase(col_id);
     }
     if (row.cells.empty()) continue;
     const auto chunk = UpdateCellChunk(
-        *storage_, row, [](const Section& /*sent*/, Section* stored) {
+        *storage_, row, [&](const Section& /*sent*/, Section* stored) {
           if (!stored->has_id()) return false;
-          Revert(stored->id(), stored);
+          Revert(cell_type, stored);
           return true;
         });
     if (chunk) write_.WriteCellChunk(*chunk);

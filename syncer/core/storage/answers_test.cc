@@ -133,6 +133,43 @@ TEST_F(AnswersTest, WhatIsLeftOutIsSettled) {
              "the local copy."}));
 }
 
+// What is hidden here since an answer left it out is not deleted for others.
+TEST_F(AnswersTest, WhatWasLeftOutIsSentAsTheUserLeftIt) {
+  const std::string paragraph = "temp:C:abc0123456789abcdef0123456789abcdef";
+  const auto edit = [this]<typename T>(T*, const std::string& id, int field) {
+    Edit edit(storage(), &changes_);
+    auto* record = edit.Read<T>(id);
+    if (field == T::kDeletedFieldNumber) record->set_deleted(true);
+    edit.Changed(record, {field});
+    EXPECT_TRUE(edit.Commit());
+  };
+  EXPECT_TRUE(
+      Write(Record<Thread>("id: 'temp:A1' title: 'a' dirty: 1"),
+            Record<Message>("id: 'temp:D1' thread_id: 'temp:A1' dirty: 1")));
+  EXPECT_TRUE(
+      UpdateFromEditor("sections { id: '" + paragraph + "' alt_rtml: 'a' }"));
+  const Payload sent = Claim();
+  edit((Message*)nullptr, "temp:D1", Message::kTextFieldNumber);
+  EXPECT_TRUE(
+      UpdateFromEditor("sections { id: '" + paragraph + "' position: 'b' }"));
+  EXPECT_TRUE(Answer(sent, ""));
+
+  // What was edited meanwhile goes out as new again.
+  Payload next = Claim();
+  EXPECT_EQ(next.threads_size(), 0);
+  EXPECT_EQ(next.messages(0).dirty_size(), 2);
+  EXPECT_EQ(next.sections(0).dirty_size(), 2);
+
+  edit((Thread*)nullptr, "temp:A1", Thread::kTitleFieldNumber);
+  next = Claim();
+  EXPECT_EQ(next.threads(0).title(), "a");
+  EXPECT_FALSE(next.threads(0).deleted());
+  EXPECT_TRUE(storage()->Read<Thread>("temp:A1")->deleted());
+  edit((Thread*)nullptr, "temp:A1", Thread::kDeletedFieldNumber);
+  EXPECT_TRUE(Claim().threads(0).deleted());
+  EXPECT_TRUE(Claim().threads(0).deleted());  // it is still unanswered
+}
+
 TEST_F(AnswersTest, AnswersThatTellNothingNewAreDropped) {
   const std::string thread =
       "id: 'tttAA000001' root_id: 'tttAA000001' modality: 2 ";

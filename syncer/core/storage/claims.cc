@@ -130,6 +130,8 @@ bool Storage::ClaimRecords(Payload* payload, leveldb::WriteBatch* batch) {
     AnyRecord* sent = AddPayloadObject(payload, id);
     sent->CopyFrom(*record);
     ClearLocalFields(sent);
+    // One that an answer left out is hidden here, but not deleted by the user.
+    if (ID::IsTempId(id)) ClearUneditedDeleted(sent);
     MoveDirtyToPending(record.get());
     batch->Put(ObjectKey(id), ToBytes(*record));
     return true;

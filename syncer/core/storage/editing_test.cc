@@ -5,7 +5,8 @@
 // the disk fails or the process starts anew. In the end client and server must
 // hold the same, and of every paragraph and cell what was typed last.
 //
-// Or its answers leave out some new sections, but its updates name them.
+// Or its answers leave out some new records, but its updates name them. And it
+// may take of a record that it knows only the fields that are marked as edited.
 
 #include <gtest/gtest.h>
 #include <leveldb/write_batch.h>
@@ -17,6 +18,7 @@
 
 #include "syncer/core/base/id.h"
 #include "syncer/core/storage/cells.h"
+#include "syncer/core/storage/edit.h"
 #include "testing/faulty_env.h"
 #include "testing/local_data.h"
 #include "testing/record.h"
@@ -36,6 +38,9 @@ std::string CellId(const Place& place) {
 // Gives ids to what is new, and keeps what it gets.
 class Server {
  public:
+  explicit Server(bool takes_marked_fields)
+      : takes_marked_fields_(takes_marked_fields) {}
+
   std::string RealId(const std::string& id) {
     if (!ID::IsTempId(id)) return id;
     if (ID::IsCellSectionId(id)) {
@@ -99,6 +104,7 @@ class Server {
     Section cell;
     cell.set_id(CellId(place));
     cell.set_alt_rtml(text);
+    cell.add_dirty(Section::kAltRtmlFieldNumber);
     SaveSection(&cell, &cells);
   }
 
@@ -114,6 +120,10 @@ class Server {
   template <typename T>
   void Save(T* record, std::map<std::string, T>* saved) {
     const std::string sent_id = record->id();
+    const auto known = saved->find(RealId(sent_id));
+    if (takes_marked_fields_ && known != saved->end()) {
+      *record = WithMarkedFields(known->second, *record);
+    }
     record->set_id(RealId(sent_id));
     record->set_root_id(kThread);
     record->set_sequence(++sequence_);
@@ -126,6 +136,19 @@ class Server {
     if (record->id() != sent_id) record->set_temp_id(sent_id);
   }
 
+  template <typename T>
+  static T WithMarkedFields(T known, T sent) {
+    std::set<int> marked(sent.dirty().begin(), sent.dirty().end());
+    marked.insert(sent.pending().begin(), sent.pending().end());
+    for (int i = 0; i < T::descriptor()->field_count(); ++i) {
+      const auto* field = T::descriptor()->field(i);
+      T* const other = marked.contains(field->number()) ? &known : &sent;
+      T::GetReflection()->ClearField(other, field);
+    }
+    known.MergeFrom(sent);
+    return known;
+  }
+
   void SaveSection(Section* section, std::map<std::string, Section>* saved) {
     section->set_document_id(kDocument);
     if (section->has_parents()) {
@@ -136,6 +159,7 @@ class Server {
     Save(section, saved);
   }
 
+  const bool takes_marked_fields_;
   std::map<std::string, std::string> real_ids_ = {{"temp:A1", kThread},
                                                   {"temp:B1", kDocument}};
   int64_t sequence_ = 0;
@@ -155,7 +179,8 @@ struct BatchKeys : leveldb::WriteBatch::Handler {
 
 class Editing {
  public:
-  explicit Editing(uint32_t seed) : random_(seed), leaves_out_(seed % 4 == 0) {
+  explicit Editing(uint32_t seed)
+      : random_(seed), leaves_out_(seed % 4 == 0), server_(seed % 8 < 4) {
     Thread thread = Record<Thread>("id: 'temp:A1' dirty: 1");
     Document document =
         Record<Document>("id: 'temp:B1' thread_id: 'temp:A1' dirty: 1");
@@ -189,19 +214,17 @@ class Editing {
     EXPECT_FALSE(Claim(&sent)) << sent.ShortDebugString();
     CheckNothingIsMarkedAsSent();
     CheckIndexes();
-    if (left_out_.empty()) CheckSections();
-    CheckMessages();
+    if (left_out_.empty()) {
+      CheckSections();
+      CheckMessages();
+    }
     CheckCellsAreKept();
     // What came while a cell had edits was not applied, and comes again.
     EXPECT_TRUE(Apply(Update([] { return true; })));
     CheckCells();
     CheckIndexes();
-    for (const std::string& id : left_out_) {
-      const auto section = data_.storage->Read<Section>(id);
-      EXPECT_EQ(section->id(), server_.RealId(id));
-      EXPECT_EQ(section->alt_rtml(), texts_[id]);
-      EXPECT_FALSE(section->deleted());
-    }
+    CheckMessages();
+    CheckNothingIsDeleted();
   }
 
  private:
@@ -229,7 +252,7 @@ class Editing {
   std::string NewText() { return std::to_string(++last_text_); }
 
   void Edit() {
-    switch (section_ids_.size() < 2 ? 0 : Random(7)) {
+    switch (section_ids_.size() < 2 ? 0 : Random(8)) {
       case 0:
         return AddSection();
       case 1:
@@ -238,6 +261,8 @@ class Editing {
         return MoveSection();
       case 3:
         return SendMessage();
+      case 4:
+        return EditMessage();
       default:
         return TypeInCell();
     }
@@ -313,6 +338,7 @@ class Editing {
     Message message;
     message.set_id("temp:D" + std::to_string(Random(10)) + "-" + NewText());
     message.set_thread_id(Name("temp:A1"));
+    message.set_text(std::to_string(last_text_));
     message.set_created_usec(last_text_);
     message.set_sent_sequence(last_text_);
     message.add_dirty(Message::kIdFieldNumber);
@@ -325,7 +351,19 @@ class Editing {
     Changes changes(Changes::EDITOR);
     if (data_.storage->Write(&message, &changes)) {
       message_ids_.push_back(message.id());
+      texts_[message.id()] = message.text();
     }
+  }
+
+  void EditMessage() {
+    if (message_ids_.empty()) return;
+    const std::string id = Any(message_ids_);
+    Changes changes(Changes::EDITOR);
+    syncer::Edit edit(data_.storage.get(), &changes);
+    Message* message = edit.Read<Message>(Name(id));
+    message->set_text(NewText());
+    edit.Changed(message, {Message::kTextFieldNumber});
+    if (edit.Commit()) texts_[id] = std::to_string(last_text_);
   }
 
   void OthersType() {
@@ -378,7 +416,12 @@ class Editing {
     if (!Claim(&sent)) return;
     for (int i = Random(3); i > 0; --i) Edit();
     Payload answer = server_.Receive(sent);
-    if (leaves_out_) LeaveOutSections(&answer);
+    if (leaves_out_) {
+      LeaveOut(answer.mutable_threads());
+      LeaveOut(answer.mutable_documents());
+      LeaveOut(answer.mutable_sections());
+      LeaveOut(answer.mutable_messages());
+    }
     OthersType();
     if (Random(2) == 0) Push();
     for (int i = Random(3); i > 0; --i) Edit();
@@ -388,15 +431,15 @@ class Editing {
     env_.fails = nullptr;
   }
 
-  void LeaveOutSections(Payload* answer) {
-    auto* sections = answer->mutable_sections();
-    for (auto section = sections->begin(); section != sections->end();) {
-      const std::string& id = section->temp_id();
+  template <typename Records>
+  void LeaveOut(Records* answered) {
+    for (auto record = answered->begin(); record != answered->end();) {
+      const std::string& id = record->temp_id();
       if (ID::IsTempId(id) && Random(4) == 0) {
         left_out_.insert(id);
-        section = sections->erase(section);
+        record = answered->erase(record);
       } else {
-        ++section;
+        ++record;
       }
     }
   }
@@ -448,6 +491,7 @@ class Editing {
       const CellChunk::Row& row = chunk.rows(0);
       EXPECT_EQ(key, "chunk/" + chunk.thread_id() + "/" + row.row_id());
       for (const auto& cell : row.cells()) {
+        if (cell.cell_section().deleted()) continue;
         cells.emplace(Place(row.row_id(), cell.col_id()),
                       cell.cell_section().alt_rtml());
       }
@@ -506,8 +550,34 @@ class Editing {
   }
 
   void CheckMessages() {
-    EXPECT_EQ(server_.messages.size(), message_ids_.size());
     EXPECT_EQ(data_.Keys("object/D/").size(), message_ids_.size());
+    for (const std::string& id : message_ids_) {
+      const Message& saved = server_.messages[server_.RealId(id)];
+      EXPECT_EQ(saved.text(), texts_[id]) << id;
+      EXPECT_FALSE(saved.deleted()) << id;
+    }
+    EXPECT_EQ(server_.messages.size(), message_ids_.size());
+  }
+
+  // Also what was left out.
+  void CheckNothingIsDeleted() {
+    const auto check = [](const Type& type, const leveldb::Slice& id,
+                          const AnyRecord& record) {
+      // A cell's copy under a former id goes when its row is read.
+      if (type.type() == proto::id::CELL_SECTION) return true;
+      EXPECT_FALSE(ID::IsTempId(id) || type.deleted(record)) << id.ToString();
+      return true;
+    };
+    data_.storage->ForEachObject(check, "");
+    ForEachPayloadObject(
+        Update([] { return true; }),
+        [&](const std::string& id, const Type& type, const AnyRecord& record) {
+          return check(type, id, record);
+        });
+    for (const std::string& id : left_out_) {
+      if (ID::Type(id) != proto::id::SECTION) continue;
+      EXPECT_EQ(data_.storage->Read<Section>(id)->alt_rtml(), texts_[id]) << id;
+    }
   }
 
   void CheckCellsAreKept() {

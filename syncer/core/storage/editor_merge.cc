@@ -22,6 +22,7 @@
 #include "syncer/core/storage/storage.h"
 #include "syncer/core/storage/write_state.h"
 #include "syncer/core/types/predicates.h"
+#include "syncer/core/types/type.h"
 
 namespace syncer {
 namespace {
@@ -86,11 +87,8 @@ bool MergeEditorSections(Section edit, Section* stored) {
   const bool exists = local.has_id();
   const auto fields = FieldsOfEdit(edit);
   if (fields.empty()) return false;
-  // An answer left it out when it was new. It goes on with this edit.
-  if (ID::IsTempId(local.id()) && local.dirty().empty() &&
-      local.pending().empty()) {
-    local.clear_deleted();
-  }
+  // It goes on with this edit.
+  if (IsLeftOut(Type::Get(local), local)) local.clear_deleted();
   ReconcileSequence(local, &edit);
   edit.clear_dirty();
   edit.clear_pending();
@@ -205,6 +203,7 @@ void EditedDocument::UpdatePositionPaths(
   for (const std::string& id : all_ids) {
     Section* section = Find(id);
     if (section == nullptr || section->id().size() < kLeastIdSize ||
+        IsLeftOut(Type::Get(*section), *section) ||
         changed_set_.contains(section) || section->parents().ids().empty() ||
         !touched_container_ids_.contains(
             storage_->PresentId(section->parents().container_id()))) {
@@ -248,7 +247,8 @@ void EditedDocument::LoadParents(const Section* section) {
     for (const std::string& id : section->parents().ids()) {
       if (sections_.contains(id)) continue;
       auto parent = storage_->Read<Section>(id);
-      if (parent && parent->document_id() == document_id_ &&
+      if (parent &&
+          storage_->PresentId(parent->document_id()) == document_id_ &&
           IsListed(*parent)) {
         sections_[id] = AddStored(std::move(*parent));
       }

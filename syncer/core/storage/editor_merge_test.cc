@@ -175,6 +175,29 @@ TEST_F(EditorMergeTest, PositionPaths) {
   EXPECT_EQ(path("iiiAC000002"), "v-d");
   EXPECT_EQ(path("temp:C:ab"), "");
 
+  // A highlight that was deleted before it was saved, and that an answer left
+  // out, stays as it is.
+  EXPECT_TRUE(
+      Store("id: 'temp:C2000000' section_class: CONTROL_CLASS deleted: true "
+            "type: CONTROL_HIGHLIGHT_TYPE "
+            "parents { ids: 'lllAC000001' container_id: 'lllAC000001' }"));
+  EXPECT_TRUE(UpdateFromEditor("sections { id: 'lllAC000001' position: 'u' }"));
+  EXPECT_EQ(path("iiiAC000002"), "u-d");
+  EXPECT_EQ(path("temp:C2000000"), "");
+  EXPECT_EQ(data_.Keys("dirty/temp:C2000000"), Texts());
+  EXPECT_TRUE(storage()->Read<Section>("temp:C2000000")->deleted());
+
+  // A list may name its document by the id that this one had before.
+  data_.db->Put("tempid/temp:B1", "dddAB000001");
+  EXPECT_TRUE(
+      Write(Record<Section>("id: 'lllAC000002' position: 'k' "
+                            "thread_id: 'tttAA000001' document_id: 'temp:B1'"),
+            Record<Section>("id: 'iiiAC000004' position: 'l' "
+                            "thread_id: 'tttAA000001' document_id: 'temp:B1' "
+                            "parents { ids: 'lllAC000002' }")));
+  EXPECT_TRUE(UpdateFromEditor("sections { id: 'iiiAC000004' alt_rtml: 'a' }"));
+  EXPECT_EQ(path("iiiAC000004"), "k-l");
+
   // Two sections that are each other's parent.
   EXPECT_TRUE(UpdateFromEditor(
       "sections { id: 'iiiAC000001' parents { ids: 'iiiAC000002' } } "

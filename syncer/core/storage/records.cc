@@ -100,6 +100,11 @@ bool HasEdits(const Type& type, const AnyRecord& record) {
   return type.dirty(record) || type.pending(record);
 }
 
+bool IsLeftOut(const Type& type, const AnyRecord& record) {
+  return type.deleted(record) && !HasEdits(type, record) &&
+         ID::IsTempId(type.id(record));
+}
+
 bool IsNewer(const Type& type, const AnyRecord& copy, const AnyRecord& stored) {
   const int64_t sequence = type.sequence(copy);
   const int64_t stored_sequence = type.sequence(stored);
@@ -145,6 +150,14 @@ void ClearLocalFields(AnyRecord* record) {
 
 void SetDeleted(AnyRecord* record) {
   record->GetReflection()->SetBool(record, Field(*record, "deleted"), true);
+}
+
+void ClearUneditedDeleted(AnyRecord* record) {
+  const int number = Field(*record, "deleted")->number();
+  if (!Numbers(*record, "dirty").contains(number) &&
+      !Numbers(*record, "pending").contains(number)) {
+    Clear(record, "deleted");
+  }
 }
 
 }  // namespace syncer

@@ -37,6 +37,10 @@ bool HasUnknownValue(const AnyRecord& message, int field_number);
 // Whether the record has edits that were not sent or not answered.
 bool HasEdits(const Type& type, const AnyRecord& record);
 
+// Whether an answer left out this record, which was made here. It stays hidden
+// until the server names it after all; an edit is sent without that.
+bool IsLeftOut(const Type& type, const AnyRecord& record);
+
 // Whether the server's copy of a record is newer than the stored one, edits
 // left aside.
 bool IsNewer(const Type& type, const AnyRecord& copy, const AnyRecord& stored);
@@ -60,6 +64,9 @@ void ClearEdits(AnyRecord* record);  // both lists
 void ClearLocalFields(AnyRecord* record);
 
 void SetDeleted(AnyRecord* record);
+
+// Takes that back unless it is listed as an edit.
+void ClearUneditedDeleted(AnyRecord* record);
 
 }  // namespace syncer
 

@@ -201,9 +201,9 @@ class Storage {
 
   // Merges the server's answer to what was sent. Records that the answer leaves
   // out count as answered, and so do cells for whose place it has none; those
-  // with a temporary id as refused: they are deleted, until an update brings
-  // them or unless they were edited again. False when not all of it could be
-  // merged: the rest stays marked as sent.
+  // with a temporary id as refused: they stay as deleted ones until the server
+  // names them, unless they were edited meanwhile. False when not all of it
+  // could be merged: the rest stays marked as sent.
   bool SavePayloads(const Payload& sent, const Payload& answer,
                     Changes* changes);
 
