@@ -21,7 +21,10 @@
 #include "fragments.pb.h"
 #include "syncer.pb.h"
 #include "syncer/core/base/bytes.h"
+#include "syncer/core/base/clock.h"
 #include "syncer/core/base/id.h"
+#include "syncer/core/base/log.h"
+#include "syncer/core/changes.h"
 #include "syncer/core/database/database.h"
 #include "syncer/core/storage/cells.h"
 #include "syncer/core/storage/keys.h"
@@ -119,6 +122,25 @@ void Database::DropOutdatedEdits(WriteBatch* batch) const {
                     batch->Delete(key);
                   }
                 });
+}
+
+bool Database::RebuildIndexes(Changes* changes) {
+  LOG(INFO) << "Upgrading indexes for all types.";
+  const int64_t start = steady_timestamp();
+  Changes unreported(Changes::EDITOR);
+  if (!changes) changes = &unreported;
+
+  const auto write_anew = [&](WriteBatch* batch) {
+    index_->ClearAll(batch);
+    ForEachRecord(*storage_, [&](const Type& type, const AnyRecord& record) {
+      type.UpdateIndexes(batch, storage_.get(), user_id_, record,
+                         /*remove=*/false, changes);
+    });
+  };
+  if (!storage_->WriteKeys(write_anew, changes)) return false;
+  LOG(INFO) << "Upgraded indexes for all types in " << MillisecondsSince(start)
+            << "ms";
+  return true;
 }
 
 // Each step may be done again, as it is when the process ends before the last.

@@ -39,6 +39,15 @@ class RepairTest : public testing::Test {
       ASSERT_TRUE(database_.Apply(Response(i), Source::PARTIAL));
       database_->checksum()->MarkRootIdSafeToOpen(ThreadId(i));
     }
+    // One paragraph lacks a required field deep inside, as the server may send.
+    Section section = *database_->storage()->Read<Section>(SectionId(0));
+    section.mutable_content()
+        ->mutable_layout_grid()
+        ->add_layers()
+        ->add_sections();
+    ASSERT_FALSE(section.IsInitialized());
+    Changes changes(Changes::SERVER);
+    ASSERT_TRUE(database_->storage()->Write(&section, &changes));
     LocalDocumentSnapshot snapshot;
     snapshot.set_dom(std::string(5000, 'd'));
     ASSERT_TRUE(database_->storage()->SaveLocalDocumentSnapshot(

@@ -151,36 +151,6 @@ bool Database::UpgradeIndexes(const IndexUpgrade& upgrade) {
   return true;
 }
 
-bool Database::RebuildIndexes(Changes* changes) {
-  LOG(INFO) << "Upgrading indexes for all types.";
-  const int64_t start = steady_timestamp();
-  Changes unreported(Changes::EDITOR);
-  if (!changes) changes = &unreported;
-
-  const auto write_anew = [&](leveldb::WriteBatch* batch) {
-    index_->ClearAll(batch);
-    const auto update = [&](const Type& type, const AnyRecord& record) {
-      type.UpdateIndexes(batch, storage_.get(), user_id_, record,
-                         /*remove=*/false, changes);
-    };
-    storage_->ForEachObject(
-        [&](const Type& type, const leveldb::Slice&, const AnyRecord& record) {
-          update(type, record);
-        },
-        "");
-    // Their keys are of another form, which that walk does not visit.
-    const Type& views = Type::Get(proto::id::TAVREL_RECORD_VIEW);
-    storage_->ReadType(views.type(),
-                       [&](const leveldb::Slice&, const AnyRecord& record) {
-                         update(views, record);
-                       });
-  };
-  if (!storage_->WriteKeys(write_anew, changes)) return false;
-  LOG(INFO) << "Upgraded indexes for all types in " << MillisecondsSince(start)
-            << "ms";
-  return true;
-}
-
 bool Database::ForceResyncForType(
     proto::id::Type type,
     const std::function<bool(const AnyRecord&)>& selected) {

@@ -120,8 +120,7 @@ void Storage::ForEachObject(
     if (!id.starts_with(id_prefix)) continue;
     const Type& type = Type::Get(id);
     const auto record = type.New();
-    if (record && ParseRecord(type, scan.key(), scan.value(), record.get()) &&
-        record->IsInitialized()) {
+    if (record && ParseRecord(type, scan.key(), scan.value(), record.get())) {
       callback(type, id, *record);
     }
   }
