@@ -205,8 +205,10 @@ ApplicationBridge::InitStatus ApplicationBridge::Initialize(
   workspace_->primed_arena = std::make_unique<Arena>();
   workspace_->primed_objects =
       Arena::CreateMessage<syncer::Payload>(workspace_->primed_arena.get());
-  if (!database->InitializeObjects(workspace_->primed_objects)) {
-    return InitStatus::LOAD_ERROR;
+  if (!database->InitializeObjects(workspace_->primed_objects,
+                                   &repair_status)) {
+    return repair_status.IsIOError() ? InitStatus::IO_ERROR
+                                     : InitStatus::LOAD_ERROR;
   }
 
   workspace_->delegate =

@@ -11,6 +11,7 @@
 #include "testing/desktop_host.h"
 #include "testing/full_disk.h"
 #include "testing/log_lines.h"
+#include "testing/store_files.h"
 
 namespace syncer {
 namespace {
@@ -77,6 +78,26 @@ TEST(ApplicationBridge, Opening) {
   EXPECT_EQ(host.bridge.GetElementResourcesDirectory(),
             (host.folder() / "uuuAE000001.staticResources").string());
   EXPECT_TRUE(host.bridge.DatabaseIsEmpty());
+}
+
+// The store opens, and the start comes upon a bad block.
+TEST(ApplicationBridge, TellsWhenTheStartHasNoRoomForARepair) {
+  DesktopHost host;
+  host.Restart();  // a start has a table made of the log
+  host.bridge.Destroy();
+  const std::string store = host.folder() / "uuuAE000001.2.0";
+  FlipBit(StoreFiles(store, ".ldb").back(), 20);
+  for (const char* start : {"meets the block", "knows of it"}) {
+    SCOPED_TRACE(start);
+    const FullDisk no_room_for_a_repair(1 << 20);
+    const LogLines log;
+    EXPECT_EQ(host.Initialize(), InitStatus::IO_ERROR);
+    EXPECT_TRUE(log.errors().back().starts_with(
+        "SYNCER Unable to repair DB at " + store + ": IO error: "))
+        << log.errors().back();
+    host.bridge.Destroy();
+  }
+  EXPECT_EQ(host.Initialize(), InitStatus::OK);
 }
 
 TEST(ApplicationBridgeDeathTest, KeepsToTheMainThread) {

@@ -103,7 +103,8 @@ bool Database::RepairStore(leveldb::Status* repair_status) {
   if (status.ok()) {
     LOG(INFO) << "SYNCER Repaired DB at " << path_;
   } else {
-    LOG(ERROR) << "SYNCER Unable to repair DB at " << path_;
+    LOG(ERROR) << "SYNCER Unable to repair DB at " << path_ << ": "
+               << status.ToString();
   }
   return status.ok();
 }

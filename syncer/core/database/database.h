@@ -99,8 +99,10 @@ class Database {
   // Brings the stored data up to date with this engine, once for each database,
   // and fills `primed` with the records that are held in memory. A store in
   // which the start meets a bad block is repaired here, and its parts are made
-  // anew. After false the object is only to be destroyed.
-  bool InitializeObjects(Payload* primed);
+  // anew. `repair_status`, which may be null, gets what the repair said, as
+  // from Open. After false the object is only to be destroyed.
+  bool InitializeObjects(Payload* primed,
+                         leveldb::Status* repair_status = nullptr);
 
   // Makes them and the stored fragments searchable. `changes` may be null.
   bool InitializeIndexes(const Payload& primed, Changes* changes);

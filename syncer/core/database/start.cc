@@ -87,12 +87,13 @@ void Database::EnableThumbnailParcels() {
   });
 }
 
-bool Database::InitializeObjects(Payload* primed) {
+bool Database::InitializeObjects(Payload* primed,
+                                 leveldb::Status* repair_status) {
   const int64_t start = steady_timestamp();
   bool loaded = LoadObjects(primed);
   if (db_->NeedsRepair()) {
     primed->Clear();
-    loaded = ReopenRepaired(nullptr) && LoadObjects(primed);
+    loaded = ReopenRepaired(repair_status) && LoadObjects(primed);
   }
   if (!loaded) return false;
   RecordTime("syncer_database_initialize_objects", start, network_delegate_);
