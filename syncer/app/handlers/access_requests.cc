@@ -6,6 +6,7 @@
 #include "syncer/app/handlers/forward.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/core/database/database.h"
+#include "syncer/core/storage/records.h"
 
 namespace syncer {
 
@@ -27,11 +28,7 @@ bool Handlers::RespondToAccessRequests(
     const RespondToAccessRequests_Request& request,
     RespondToAccessRequests_Response*, Changes* changes) {
   // An answer that a newer editor knows must not hide the requests.
-  if (!request.has_user_response() &&
-      HasUnknownValue(request.unknown_fields(),
-                      request.kUserResponseFieldNumber)) {
-    return false;
-  }
+  if (HasUnknownValue(request, request.kUserResponseFieldNumber)) return false;
   Edit edit(database_->storage(), changes);
   for (const std::string& id : request.user_request_ids()) {
     UserRequest* user_request = edit.Read<UserRequest>(id);

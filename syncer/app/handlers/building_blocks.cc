@@ -1,13 +1,10 @@
 #include "syncer/app/handlers/building_blocks.h"
 
-#include <google/protobuf/empty.pb.h>
-
 #include "syncer.pb.h"
 #include "syncer/core/base/clock.h"
 #include "syncer/core/base/id.h"
 #include "syncer/core/base/log.h"
 #include "syncer/core/base/order.h"
-#include "syncer/core/storage/records.h"
 
 namespace syncer {
 
@@ -50,12 +47,6 @@ T* CreateInvitation(Edit* edit, proto::id::Type type,
 }
 
 }  // namespace
-
-bool HasUnknownValue(const std::string& unknown_fields, int field_number) {
-  google::protobuf::Empty fields;  // which knows no field at all
-  fields.ParseFromString(unknown_fields);
-  return HasUnknownValue(fields, field_number);
-}
 
 std::string JoinWithCommas(const std::vector<std::string>& texts) {
   std::string joined;

@@ -13,6 +13,10 @@
 // Read answers the record also for the temporary id that it had: from there on
 // use the record's own id, never the request's.
 //
+// A value of an enum that only a newer editor knows reads as not set. Where the
+// default would be acted on in its place, the call fails: see HasUnknownValue
+// (storage/records.h), and newer_editor_test.cc.
+//
 // The answer to an earlier save replaces every field that has no mark. Where
 // the server must get a field that goes under the mark of another, list the
 // two in kUnmarked (storage/answers.cc), and try them in in_flight_test.cc.
@@ -92,11 +96,6 @@ class WorkgroupMember;
                       {std::remove_pointer_t<decltype(record)>::constant}); \
     }                                                                       \
   } while (false)
-
-// Whether a request has a value of this enum field that only a newer editor
-// knows. Such a field reads as not set; its value stands among the request's
-// `unknown_fields()`.
-bool HasUnknownValue(const std::string& unknown_fields, int field_number);
 
 // "a,b,c", as metrics and presence list their ids.
 std::string JoinWithCommas(const std::vector<std::string>& texts);

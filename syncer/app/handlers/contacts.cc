@@ -9,6 +9,7 @@
 #include "syncer/core/base/log.h"
 #include "syncer/core/database/database.h"
 #include "syncer/core/lists/local_indexes.h"
+#include "syncer/core/storage/records.h"
 
 namespace syncer {
 
@@ -90,6 +91,8 @@ bool Handlers::InviteAddressBookContacts(
 bool Handlers::ImportServiceAddressBook(
     const ImportServiceAddressBook_Request& request,
     ImportServiceAddressBook_Response* response, Changes*) {
+  // Any other service would read as GOOGLE.
+  if (HasUnknownValue(request, request.kServiceFieldNumber)) return false;
   return Forward(
       application_, &API::ImportServiceAddressBook,
       [&](auto* out) { SET(out, request, service); },

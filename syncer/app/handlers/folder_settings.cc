@@ -10,6 +10,7 @@
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/app/metrics.h"
 #include "syncer/core/database/database.h"
+#include "syncer/core/storage/records.h"
 
 namespace syncer {
 
@@ -68,6 +69,11 @@ void RecordLink(Metrics* metrics, const UpdateFolder_Request& request,
 
 bool Handlers::UpdateFolder(const UpdateFolder_Request& request,
                             UpdateFolder_Response*, Changes* changes) {
+  // Who may see the folder would stay as it is, and the user not know.
+  if (HasUnknownValue(request, request.kLinkSharingModeFieldNumber) ||
+      HasUnknownValue(request, request.kInheritModeFieldNumber)) {
+    return false;
+  }
   Edit edit(database_->storage(), changes);
   Folder* folder = edit.Read<Folder>(request.folder_id());
   if (!folder) return false;

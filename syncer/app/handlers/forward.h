@@ -1,14 +1,16 @@
 // A call of the editor that only asks the server, written as the fields that
 // are sent and what is made of the answer:
 //
-//   bool Handlers::PerformZoomAction(const PerformZoomAction_Request& request,
-//                                    PerformZoomAction_Response* response,
-//                                    Changes*) {
+//   bool Handlers::CheckThreadMemberLimit(
+//       const CheckThreadMemberLimit_Request& request,
+//       CheckThreadMemberLimit_Response* response, Changes*) {
 //     return Forward(
-//         application_, &API::PerformZoomAction,
-//         [&](auto* out) { SET(out, request, thread_id); ... },
-//         [&](const auto& answer) { SET(response, answer, success); ...
-//                                   return true; });
+//         application_, &API::CheckThreadMemberLimit,
+//         [&](auto* out) { SET(out, request, thread_id); },
+//         [&](const auto& answer) {
+//           PUT_IF(response, answer, alert_user_error);
+//           return true;
+//         });
 //   }
 //
 // Fields are copied one by one, by name: the editor's and the server's messages

@@ -5,6 +5,7 @@
 #include "syncer/app/handlers/forward.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/core/database/database.h"
+#include "syncer/core/storage/records.h"
 
 namespace syncer {
 
@@ -124,6 +125,8 @@ bool Handlers::GetExistingChatThreadForRecipients(
 bool Handlers::PerformZoomAction(const PerformZoomAction_Request& request,
                                  PerformZoomAction_Response* response,
                                  Changes*) {
+  // Any other action would start a meeting.
+  if (HasUnknownValue(request, request.kActionTypeFieldNumber)) return false;
   return Forward(
       application_, &API::PerformZoomAction,
       [&](auto* out) {

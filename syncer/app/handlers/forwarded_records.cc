@@ -4,6 +4,7 @@
 #include "syncer.pb.h"
 #include "syncer/app/handlers/forward.h"
 #include "syncer/app/handlers/handlers.h"
+#include "syncer/core/storage/records.h"
 
 namespace syncer {
 
@@ -146,6 +147,8 @@ bool Handlers::GetTavrelActionDescribe(
 bool Handlers::SubmitTavrelAction(const SubmitTavrelAction_Request& request,
                                   SubmitTavrelAction_Response* response,
                                   Changes*) {
+  // Any other action would go out as a quick one.
+  if (HasUnknownValue(request, request.kActionTypeFieldNumber)) return false;
   return Forward(
       application_, &API::SubmitTavrelAction,
       [&](auto* out) {
@@ -224,6 +227,8 @@ bool Handlers::UpdateTavrelRecordSubscription(
 bool Handlers::SaveTavrelReportSubscription(
     const SaveTavrelReportSubscription_Request& request,
     SaveTavrelReportSubscription_Response* response, Changes*) {
+  // Any other type would be saved as alerts.
+  if (HasUnknownValue(request, request.kTypeFieldNumber)) return false;
   return Forward(
       application_, &API::SaveTavrelReportSubscription,
       [&](auto* out) {

@@ -14,6 +14,7 @@
 #include "syncer/core/base/id.h"
 #include "syncer/core/base/random.h"
 #include "syncer/core/database/database.h"
+#include "syncer/core/storage/records.h"
 #include "syncer/core/types/predicates.h"
 
 namespace syncer {
@@ -211,6 +212,8 @@ Document* CreateNewDocument(Edit* edit, const CreateDocument_Request& request,
 
 bool Handlers::StartThread(const StartThread_Request& request,
                            StartThread_Response* response, Changes* changes) {
+  // The message must not go to a chat when it is meant for something else.
+  if (HasUnknownValue(request, request.kThreadClassFieldNumber)) return false;
   const std::string existing_id = ExistingChatId(database_, request);
   if (!existing_id.empty()) {
     response->set_thread_id(existing_id);

@@ -28,8 +28,7 @@ using Updates = google::protobuf::RepeatedPtrField<AccessUpdate>;
 
 // Whether the level is one that this engine knows. Any other would read as OWN.
 bool HasKnownLevel(const AccessUpdate& update) {
-  return update.has_thread_access_level() ||
-         !HasUnknownValue(update, AccessUpdate::kThreadAccessLevelFieldNumber);
+  return !HasUnknownValue(update, update.kThreadAccessLevelFieldNumber);
 }
 
 bool HaveKnownLevels(const UpdateThreadMembers_Request& request) {
@@ -39,9 +38,8 @@ bool HaveKnownLevels(const UpdateThreadMembers_Request& request) {
   // The request's own level is that of its contacts.
   return have(request.user_updates()) && have(request.folder_updates()) &&
          have(request.invited_member_updates()) &&
-         (request.contacts().empty() || request.has_thread_access_level() ||
-          !HasUnknownValue(request.unknown_fields(),
-                           request.kThreadAccessLevelFieldNumber));
+         (request.contacts().empty() ||
+          !HasUnknownValue(request, request.kThreadAccessLevelFieldNumber));
 }
 
 // Sets another access level, or removes the member.

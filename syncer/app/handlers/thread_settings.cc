@@ -16,6 +16,7 @@
 #include "syncer/core/base/bytes.h"
 #include "syncer/core/base/clock.h"
 #include "syncer/core/database/database.h"
+#include "syncer/core/storage/records.h"
 
 namespace syncer {
 
@@ -202,6 +203,11 @@ void UpdateTemplate(Edit* edit, const UpdateThread_Request& request,
 
 bool Handlers::UpdateThread(const UpdateThread_Request& request,
                             UpdateThread_Response*, Changes* changes) {
+  // Any other type would read as the default link, any other mode as no wish.
+  if (HasUnknownValue(request, request.kLinkTypeFieldNumber) ||
+      HasUnknownValue(request, request.kLinkModeFieldNumber)) {
+    return false;
+  }
   Edit edit(database_->storage(), changes);
   Thread* thread = edit.Read<Thread>(request.thread_id());
   if (!thread) return false;

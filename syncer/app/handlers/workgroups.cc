@@ -10,6 +10,7 @@
 #include "syncer/core/base/clock.h"
 #include "syncer/core/base/id.h"
 #include "syncer/core/database/database.h"
+#include "syncer/core/storage/records.h"
 
 namespace syncer {
 
@@ -110,10 +111,7 @@ bool Handlers::UpdateWorkgroupMember(
     const UpdateWorkgroupMember_Request& request,
     UpdateWorkgroupMember_Response*, Changes* changes) {
   // A level that a newer editor knows must not remove the member.
-  if (!request.has_level() &&
-      HasUnknownValue(request.unknown_fields(), request.kLevelFieldNumber)) {
-    return false;
-  }
+  if (HasUnknownValue(request, request.kLevelFieldNumber)) return false;
   Edit edit(database_->storage(), changes);
   const Workgroup* workgroup = edit.Read<Workgroup>(request.workgroup_id());
   WorkgroupMember* member = FindWorkgroupMember(

@@ -88,12 +88,17 @@ bool ParseChunk(const leveldb::Slice& key, const leveldb::Slice& value,
   return false;
 }
 
-bool HasUnknownValue(const AnyRecord& message, int field_number) {
-  const auto& fields = message.GetReflection()->GetUnknownFields(message);
+bool HasField(const google::protobuf::UnknownFieldSet& fields, int number) {
   for (int i = 0; i < fields.field_count(); ++i) {
-    if (fields.field(i).number() == field_number) return true;
+    if (fields.field(i).number() == number) return true;
   }
   return false;
+}
+
+bool HasField(const std::string& fields, int number) {
+  google::protobuf::UnknownFieldSet parsed;
+  parsed.ParseFromString(fields);
+  return HasField(parsed, number);
 }
 
 bool HasEdits(const Type& type, const AnyRecord& record) {

@@ -7,6 +7,7 @@
 #include <leveldb/slice.h>
 
 #include <set>
+#include <string>
 
 #include "syncer/core/types/any_record.h"
 
@@ -30,9 +31,18 @@ bool ParseRecord(const Type& type, const leveldb::Slice& key,
 bool ParseChunk(const leveldb::Slice& key, const leveldb::Slice& value,
                 CellChunk* chunk);
 
+// Whether the `unknown_fields()` of a message hold this one. Lite classes keep
+// them as bytes.
+bool HasField(const google::protobuf::UnknownFieldSet& fields, int number);
+bool HasField(const std::string& fields, int number);
+
 // Whether the message has this field with a value that this engine does not
-// know: such a field reads as if it were not set.
-bool HasUnknownValue(const AnyRecord& message, int field_number);
+// know, as a newer server or editor may send it: such a field reads as if it
+// were not set.
+template <typename T>
+bool HasUnknownValue(const T& message, int field_number) {
+  return HasField(message.unknown_fields(), field_number);
+}
 
 // Whether the record has edits that were not sent or not answered.
 bool HasEdits(const Type& type, const AnyRecord& record);
