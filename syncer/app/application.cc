@@ -21,6 +21,7 @@
 #include "syncer/core/base/log.h"
 #include "syncer/core/changes.h"
 #include "syncer/core/database/database.h"
+#include "syncer/core/storage/records.h"
 
 namespace syncer {
 namespace {
@@ -204,15 +205,16 @@ bool Application::UpdateFromNetwork(const proto::api::SyncerResponse& response,
   delegate_->ApplyChanges(*changes);
   if (!applied) return false;
 
-  if (!response.resources().empty()) {
-    LOG(INFO) << "BULK Server sent " << response.resources_size()
-              << " bulk payloads to download";
-  }
   std::vector<std::string> urls;
   for (const proto::api::SyncerResource& resource : response.resources()) {
-    if (resource.type() == proto::api::SyncerResource::PAYLOADS) {
+    if (resource.type() == proto::api::SyncerResource::PAYLOADS &&
+        !HasUnknownValue(resource, resource.kTypeFieldNumber)) {
       urls.push_back(resource.url());
     }
+  }
+  if (!urls.empty()) {
+    LOG(INFO) << "BULK Server sent " << urls.size()
+              << " bulk payloads to download";
   }
   bulk_download_loop_->Enqueue(urls);
 

@@ -30,6 +30,7 @@ namespace {
 
 using Lines = std::vector<std::string>;
 using proto::api::PartialRequest;
+using proto::api::SyncerResource;
 using proto::api::SyncerResponse;
 
 class Host : public RecordingDelegate {
@@ -215,11 +216,15 @@ TEST_F(ApplicationTest, FollowsWhatAMessageNames) {
   application_->StartUpdating(false);
   EXPECT_TRUE(WaitForRequests("ChecksumFilter", 1));
 
-  const std::string message =
+  auto message = Record<SyncerResponse>(
       "payloads { notifications {} notifications {} }"
-      "resources { url: 'u' } resources { url: 'u' } resources { url: 'v' }";
+      "resources { url: 'u' } resources { url: 'u' } resources { url: 'w' }"
+      "resources { url: 'v' }");
+  // What a newer server offers there may be no payload.
+  message.mutable_resources(2)->mutable_unknown_fields()->AddVarint(
+      SyncerResource::kTypeFieldNumber, 9);
   const LogLines log;
-  EXPECT_TRUE(Apply(message, Source::NOTIFY));
+  EXPECT_TRUE(application_->UpdateFromNetwork(message, Source::NOTIFY));
   EXPECT_TRUE(WaitForRequests("ChecksumFilter", 2));
   EXPECT_EQ(Requests("DownloadBulkPayload"), (Lines{"u", "v"}));
   EXPECT_EQ(host_.notification_count, 2);
@@ -227,7 +232,7 @@ TEST_F(ApplicationTest, FollowsWhatAMessageNames) {
             Lines{"BULK Server sent 3 bulk payloads to download"});
   EXPECT_EQ(log.Of(LogMessage::DATA), Lines{"NOTIFY: 2 NOTIFICATION"});
 
-  EXPECT_TRUE(Apply(message, Source::LISTEN));
+  EXPECT_TRUE(application_->UpdateFromNetwork(message, Source::LISTEN));
   EXPECT_EQ(host_.notification_count, 2);
 }
 
