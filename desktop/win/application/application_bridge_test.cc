@@ -189,6 +189,19 @@ TEST(ApplicationBridge, Notifications) {
       host.Receive(payload, /*notify=*/true),
       Events{
           "Application.Notification(YQ==, bQ==, YWJj, w6Q=, cA==, cg==, 5)"});
+
+  // Of a type that only a newer server knows.
+  proto::api::SyncerResponse response;
+  *response.mutable_payloads() =
+      Record<Payload>("notifications { title: 'a' body: 'b' }");
+  response.mutable_payloads()
+      ->mutable_notifications(0)
+      ->mutable_unknown_fields()
+      ->AddVarint(Notification::kTypeFieldNumber, 9);
+  EXPECT_TRUE(host.OnOtherThread([&] {
+    return host.bridge.UpdateFromWebsocket(ToBytes(response), /*notify=*/true);
+  }));
+  EXPECT_EQ(host.events.Take(), Events());
 }
 
 TEST(ApplicationBridge, TellsOfUnseenSignals) {

@@ -6,6 +6,7 @@
 #include "syncer/core/base/bytes.h"
 #include "syncer/core/changes.h"
 #include "syncer/core/database/database.h"
+#include "syncer/core/storage/records.h"
 
 namespace syncer {
 
@@ -54,6 +55,7 @@ void HostDelegate::ShowNotifications(
     const google::protobuf::RepeatedPtrField<Notification>& notifications) {
   for (const Notification& notification : notifications) {
     if (notification.type() != Notification::MESSAGE ||
+        HasUnknownValue(notification, notification.kTypeFieldNumber) ||
         notification.title().empty() || notification.body().empty()) {
       continue;
     }
