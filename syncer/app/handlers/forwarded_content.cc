@@ -244,8 +244,8 @@ bool Handlers::UpdateSpreadsheetLink(
         SET(response, answer, updates_available);
         return true;
       },
-      // Without the server there are no updates, but nothing was unlinked.
-      /*when_failed=*/!request.unlink());
+      // Without the server there are no updates, but no link was changed.
+      /*when_failed=*/request.check_for_updates() && !request.unlink());
 }
 
 bool Handlers::RefetchFormulaImports(

@@ -230,10 +230,20 @@ const struct {
      "spreadsheet_link_metadata { internal_range: 'r' } unlink: false "
      "check_for_updates: true section_sequence: 1",
      "updates_available: true", "updates_available: true", false, ""},
-    // Nobody may take a failure for an unlinked table.
+    // Nobody may take a failure for a link that was set or removed.
+    {UPDATE_SPREADSHEET_LINK,
+     "thread_id: 't' spreadsheet_link_metadata { internal_range: 'r' }",
+     "UpdateSpreadsheetLink section_id: '' thread_id: 't' "
+     "spreadsheet_link_metadata { internal_range: 'r' } unlink: false "
+     "check_for_updates: false section_sequence: 0",
+     "", "updates_available: false"},
     {UPDATE_SPREADSHEET_LINK, "thread_id: 't' unlink: true",
      "UpdateSpreadsheetLink section_id: '' thread_id: 't' unlink: true "
      "check_for_updates: false section_sequence: 0",
+     "", "updates_available: false"},
+    {UPDATE_SPREADSHEET_LINK, "unlink: true check_for_updates: true",
+     "UpdateSpreadsheetLink section_id: '' thread_id: '' unlink: true "
+     "check_for_updates: true section_sequence: 0",
      "", "updates_available: false"},
     {REFETCH_FORMULA_IMPORTS, "document_id: 'd' import_range_id: 'i'",
      "RefetchFormulaImports document_id: 'd' secret_path: '' "
