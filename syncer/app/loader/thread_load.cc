@@ -140,8 +140,12 @@ void JsSyncerLoader::LoadMessages(const LoadData_Request_BulkLoad& load,
   const int count = index.entries_size();
   int anchor = -1;
   if (!load.arg1().empty()) {
+    // The message may have got another id since the editor learned of it, or
+    // since the index was read.
+    const std::string id = database_->storage()->PresentId(load.arg1());
     for (int i = 0; i < count && anchor < 0; ++i) {
-      if (index.entries(i).object_id() == load.arg1()) anchor = i;
+      const std::string& entry_id = index.entries(i).object_id();
+      if (entry_id == load.arg1() || entry_id == id) anchor = i;
     }
   } else if (thread &&
              thread->thread_class() == proto::threads::ThreadEnum::CHANNEL) {

@@ -146,6 +146,8 @@ TEST_F(ThreadLoadTest, OnlyThreadsAreOpened) {
 
 TEST_F(ThreadLoadTest, MessagesComeAroundTheOneToShow) {
   StoreMessages(200);
+  db::DB* db = engine_.database->storage()->db();
+  EXPECT_TRUE(db->Put(TempIdKey("temp:D1"), "mmmAD000050").ok());
   const struct {
     const char* thread;
     const char* message_id;
@@ -156,6 +158,8 @@ TEST_F(ThreadLoadTest, MessagesComeAroundTheOneToShow) {
       {"", "mmmAD000195", 199, 165},
       {"", "mmmAD000003", 33, 0},
       {"", "mmmAD000900", 199, 170},
+      {"", "temp:D1", 80, 20},
+      {"", "temp:D2", 199, 170},
       {"seen_message_sequence: 150", "", 199, 170},
       {"thread_class: CHANNEL seen_message_sequence: 150", "", 180, 120},
       {"thread_class: CHANNEL seen_message_sequence: 124", "", 154, 94},
@@ -170,6 +174,16 @@ TEST_F(ThreadLoadTest, MessagesComeAroundTheOneToShow) {
     EXPECT_EQ(Loaded("messages"), Ids("mmmAD", test.newest, test.oldest))
         << test.thread << test.message_id;
   }
+
+  // The list may have been read just before the message got its id. It is the
+  // newest one, and has 30 before it.
+  Store<syncer::Message>(
+      {"id: 'temp:D2' thread_id: 'tttAA000001' created_usec: 200"});
+  EXPECT_TRUE(db->Put(TempIdKey("temp:D2"), "mmmAD000900").ok());
+  Load("bulk_loads { type: THREAD arg0: 'tttAA000001' arg1: 'temp:D2' }");
+  Texts messages = Ids("mmmAD", 199, 170);
+  messages.insert(messages.begin(), "temp:D2");
+  EXPECT_EQ(Loaded("messages"), messages);
 }
 
 TEST_F(ThreadLoadTest, MessagesComeWithTheirNewestReplies) {
