@@ -82,8 +82,9 @@ void JsSyncerLoader::LoadFolderObject(const std::string& id) {
 void JsSyncerLoader::LoadThreadWithThumbnail(const std::string& id) {
   const Thread* thread = Load<Thread>(id);
   if (!thread || !thread->has_document_id()) return;
-  const std::string& document_id = thread->document_id();
-  LoadObject(document_id);
+  LoadObject(thread->document_id());
+  const std::string document_id =
+      database_->storage()->PresentId(thread->document_id());
   if (!database_->storage()->ReadParcel(Parcel::THUMBNAIL, document_id,
                                         response_->add_parcels()) &&
       !ID::IsTempId(document_id)) {
@@ -100,14 +101,15 @@ void JsSyncerLoader::LoadElementConfig(const std::string& id) {
 }
 
 void JsSyncerLoader::LoadParcel(const Parcel& wanted, PendingParcels* pending) {
+  const std::string key = database_->storage()->PresentId(wanted.key());
   Parcel stored;
-  if (database_->storage()->ReadParcel(wanted.type(), wanted.key(), &stored)) {
+  if (database_->storage()->ReadParcel(wanted.type(), key, &stored)) {
     *response_->add_parcels() = stored;
     if (!ParcelType::KeyLess(stored.version(), wanted.version())) return;
-  } else if (ID::IsTempId(wanted.key())) {
+  } else if (ID::IsTempId(key)) {
     return;
   }
-  pending->emplace(wanted.type(), wanted.key(), wanted.version());
+  pending->emplace(wanted.type(), key, wanted.version());
 }
 
 void JsSyncerLoader::AddPendingParcels(PendingParcels* pending) const {

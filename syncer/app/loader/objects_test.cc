@@ -79,14 +79,22 @@ TEST_F(LoaderTest, ParcelsAreFetchedWhenTheyAreMissingOrOld) {
   const std::string thumbnail =
       "parcels { type: THUMBNAIL key: 'dddAB000001' version: '9' data: 'a' }";
   Receive(thumbnail);
+  // The editor may still ask by the ids that documents had before they were
+  // saved.
+  db::DB* db = engine_.database->storage()->db();
+  EXPECT_TRUE(db->Put(TempIdKey("temp:B1"), "dddAB000001").ok());
+  EXPECT_TRUE(db->Put(TempIdKey("temp:B3"), "dddAB000003").ok());
   const struct {
     const char *version, *key;
-    bool is_sent, is_fetched;
-  } cases[] = {{"9", "dddAB000001", true, false},
-               {"8", "dddAB000001", true, false},
-               {"10", "dddAB000001", true, true},
-               {"1", "dddAB000002", false, true},
-               {"1", "temp:B1", false, false}};
+    bool is_sent;
+    const char* fetched;
+  } cases[] = {{"9", "dddAB000001", true, ""},
+               {"8", "dddAB000001", true, ""},
+               {"9", "temp:B1", true, ""},
+               {"10", "dddAB000001", true, "dddAB000001"},
+               {"1", "dddAB000002", false, "dddAB000002"},
+               {"1", "temp:B3", false, "dddAB000003"},
+               {"1", "temp:B4", false, ""}};
   Texts fetched;
   for (const auto& test : cases) {
     Load(std::string("parcels { type: THUMBNAIL key: '") + test.key +
@@ -95,8 +103,8 @@ TEST_F(LoaderTest, ParcelsAreFetchedWhenTheyAreMissingOrOld) {
               test.is_sent ? "parcels { type: THUMBNAIL key: \"dddAB000001\" "
                              "version: \"9\" data: \"a\" }"
                            : "");
-    if (test.is_fetched) {
-      fetched.push_back(std::string("THUMBNAIL ") + test.key + " " +
+    if (*test.fetched) {
+      fetched.push_back(std::string("THUMBNAIL ") + test.fetched + " " +
                         test.version);
     }
     EXPECT_EQ(ParcelDownloads(), fetched) << test.key << " " << test.version;
@@ -121,6 +129,13 @@ TEST_F(LoaderTest, MissingThumbnailsAreFetchedOnce) {
   Load(request);
   EXPECT_EQ(response_.parcels(0).data(), "a");
   EXPECT_EQ(ParcelDownloads(), Texts{});
+
+  // A thread may name its document as it did before that was saved.
+  db::DB* db = engine_.database->storage()->db();
+  EXPECT_TRUE(db->Put(TempIdKey("temp:B1"), "dddAB000001").ok());
+  Store<Thread>({"id: 'tttAA000001' document_id: 'temp:B1'"});
+  Load(request);
+  EXPECT_EQ(response_.parcels(0).data(), "a");
 }
 
 }  // namespace
