@@ -65,9 +65,8 @@ void EditorWindow::DownloadFile(const FromJs::DownloadFile& request) {
 std::optional<std::string> EditorWindow::PrepareExport(
     const std::string& document_id) {
   workspace_->application->SavePayloads();
-  if (ID::IsTempId(document_id)) return std::nullopt;
   const auto document = workspace_->database->LoadObject<Document>(document_id);
-  if (!document) return std::nullopt;
+  if (!document || ID::IsTempId(document->id())) return std::nullopt;
   if (document->has_title()) return document->title();
   return host_->TranslateDelegate ? host_->TranslateDelegate("Untitled")
                                   : "Untitled";
@@ -79,10 +78,18 @@ void EditorWindow::ExportToFile(int request_id,
   if (!file_type) return ExportedToFile(request_id, /*success=*/false);
   const auto title = PrepareExport(request.document_id());
   if (!title) return ExportedToFile(request_id, /*success=*/false);
+  // The editor may go on using the ids of before the save.
+  Storage* const storage = workspace_->database->storage();
+  if (ID::IsTempId(request.table_id())) {
+    // The server's answer names the document first: wait until all of it is
+    // stored.
+    const Lock lock(storage->mutex());
+  }
   if (host_->ExportToFileDelegate) {
     host_->ExportToFileDelegate(
-        request_id, *title, file_type, request.document_id(),
-        request.secret_path(), request.table_id(), request.document_html(),
+        request_id, *title, file_type,
+        storage->PresentId(request.document_id()), request.secret_path(),
+        storage->PresentId(request.table_id()), request.document_html(),
         request.print_options(), request.print_options_binary(),
         request.blob_ids());
   }
@@ -95,8 +102,9 @@ void EditorWindow::PrintDocument(int request_id,
   std::erase_if(*title, [](char c) { return c == '/' || c == '\\'; });
   if (host_->PrintDocumentDelegate) {
     host_->PrintDocumentDelegate(
-        request_id, *title, request.document_id(), request.secret_path(),
-        request.document_html(), request.print_options(),
+        request_id, *title,
+        workspace_->database->storage()->PresentId(request.document_id()),
+        request.secret_path(), request.document_html(), request.print_options(),
         request.print_options_binary(), request.blob_ids());
   }
 }

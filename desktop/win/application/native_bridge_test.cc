@@ -6,6 +6,7 @@
 
 #include "handlers.pb.h"
 #include "syncer/core/base/clock.h"
+#include "syncer/core/base/id.h"
 #include "testing/desktop_host.h"
 #include "testing/log_lines.h"
 
@@ -334,6 +335,63 @@ TEST(NativeBridge, ANewDocumentReachesTheServer) {
   host.Send(load);
   const FromJsResponse loaded = host.WaitForAnswer();
   EXPECT_NE(ToBytes(loaded).find(server_id), std::string::npos);
+}
+
+// The editor may export a new document while it is saved, and go on using the
+// ids of before.
+TEST(NativeBridge, ExportsByTheIdsOfBeforeTheSave) {
+  DesktopHost host;
+  host.Receive(R"(folders { id: 'fffAO000001' sequence: 1 }
+      users { id: 'uuuAE000001' sequence: 1 personal_folder_id: 'fffAO000001' })");
+  for (int i = 0; i < 10; ++i) {
+    ASSERT_TRUE(host.Call<proto::handlers::CreateDocument_Response>(
+        proto::handlers::CREATE_DOCUMENT,
+        proto::handlers::CreateDocument_Request()));
+    const ToJs creation =
+        host.Decode<ToJs>(host.events.WaitFor("UpdateWithHandlerChanges("));
+    const Document& document =
+        creation.update_from_handler().changes().data().documents(0);
+    proto::handlers::UpdateFromEditor_Request edit;
+    edit.set_thread_id(document.thread_id());
+    edit.set_document_id(document.id());
+    auto* table = edit.mutable_document_data()->add_sections();
+    table->set_id(ID::NewTempId(proto::id::SECTION));
+    table->set_position("a");
+    ASSERT_TRUE(host.Call<proto::handlers::UpdateFromEditor_Response>(
+        proto::handlers::UPDATE_FROM_EDITOR, edit));
+
+    FromJs to_file = Bare(FromJs::EXPORT_TO_FILE);
+    to_file.mutable_export_to_file()->set_document_id(document.id());
+    to_file.mutable_export_to_file()->set_table_id(table->id());
+    FromJs print = Bare(FromJs::PRINT_DOCUMENT);
+    print.mutable_print_document()->set_document_id(document.id());
+
+    host.StartUpdating();
+    std::map<std::string, std::string> ids;  // by the temporary ones
+    while (ids.empty()) {
+      host.Send(to_file);
+      for (const std::string& event : host.events.Take()) {
+        if (event.starts_with("ExportToFile(")) {
+          EXPECT_EQ(event.find("temp:"), std::string::npos) << event;
+        } else if (event.starts_with("Application.ToJsMessage(")) {
+          const ToJs update = host.Decode<ToJs>(event);
+          for (const auto& pair :
+               update.update_from_network().changes().temp_ids()) {
+            ids[pair.temp_id()] = pair.real_id();
+          }
+        }
+      }
+    }
+    host.bridge.StopUpdating(false, false);
+    host.events.Take();
+    host.Send(to_file);
+    host.Send(print);
+    const std::string id = ids[document.id()];
+    EXPECT_EQ(host.events.Take(),
+              (Events{"ExportToFile(7, , pdf, " + id + ", , " +
+                          ids[table->id()] + ", , , , )",
+                      "PrintDocument(7, , " + id + ", , , , , )"}));
+  }
 }
 
 TEST(NativeBridge, SendsPresenceAndEditsByTheWebsocket) {
