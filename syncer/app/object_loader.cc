@@ -224,9 +224,14 @@ bool ObjectLoader::Await(const std::string& user_action_id,
                          proto::handlers::LoadObject_Stage stage,
                          proto::handlers::LoadObject_Response* response,
                          Changes* changes, double timeout_seconds) {
-  const std::string key = id.empty() ? "secret path " + secret_path : id;
+  // The editor may ask by the id of before the save. What is here of the
+  // object, which the server is told, stands under the present one.
+  const std::string present_id =
+      application_->database()->storage()->PresentId(id);
+  const std::string key =
+      id.empty() ? "secret path " + secret_path : present_id;
   std::shared_ptr<SharedLoad> load = std::make_shared<ObjectLoad>(
-      application_, metrics_, user_action_id, id, secret_path);
+      application_, metrics_, user_action_id, present_id, secret_path);
   const bool reached = loads_.Await(key, stage, timeout_seconds, &load);
   if (load && response && changes) {
     static_cast<ObjectLoad&>(*load).CopyResult(response, changes);

@@ -12,6 +12,7 @@
 #include "syncer/app/application.h"
 #include "syncer/core/base/clock.h"
 #include "syncer/core/database/test_database.h"
+#include "syncer/core/storage/keys.h"
 #include "testing/full_disk.h"
 #include "testing/metric_lines.h"
 #include "testing/record.h"
@@ -87,7 +88,10 @@ TEST_F(ObjectLoaderTest, ALoadOfAThreadTakesSeveralExchanges) {
     return true;
   };
 
-  EXPECT_TRUE(Await(kThread, LoadObject::PARTIAL));
+  // The editor may ask by the id that the thread had before it was saved.
+  ASSERT_TRUE(
+      database_->storage()->db()->Put(TempIdKey("temp:A1"), kThread).ok());
+  EXPECT_TRUE(Await("temp:A1", LoadObject::PARTIAL));
   EXPECT_EQ(ChangedIds(), Lines{"mmmAD000001"});
   EXPECT_FALSE(response_.request_access());
   first_stored.count_down();
