@@ -26,9 +26,11 @@ bool Handlers::GetMessagingPresence(const GetMessagingPresence_Request& request,
                                     GetMessagingPresence_Response* response,
                                     Changes*) {
   const Lock lock(&presence_mutex_);
+  // What lies ahead is from before the clock was set back.
   const int64_t now = timestamp();
   std::erase_if(recent_sends_, [now](const auto& send) {
-    return send.second.sent_usec + kRecentUsec < now;
+    const int64_t sent_usec = send.second.sent_usec;
+    return sent_usec > now || sent_usec + kRecentUsec < now;
   });
   std::map<std::string, int64_t> threads;
   // Others know a thread that was made here by the server's id alone.
@@ -41,7 +43,7 @@ bool Handlers::GetMessagingPresence(const GetMessagingPresence_Request& request,
   const std::string thread_id = storage.PresentId(request.thread_id());
   const bool was_focused =
       storage.PresentId(presence_thread_id_) == thread_id &&
-      presence_usec_ + kRecentUsec > now;
+      presence_usec_ <= now && presence_usec_ + kRecentUsec > now;
   if (request.focused() || (request.refresh_only() && was_focused)) {
     threads[thread_id] = LatestMessageUsec(storage, thread_id);
   }

@@ -87,6 +87,16 @@ TEST_F(MessagingPresenceTest, TellsWhereTheUserWrites) {
   }
 }
 
+TEST_F(MessagingPresenceTest, NothingIsRecentThatLiesAhead) {
+  SendMessage_Request message;
+  message.mutable_message()->set_thread_id("tttAA000001");
+  EXPECT_TRUE(engine_.Call(&Handlers::SendMessage, message));
+  EXPECT_EQ(OwnPresence("tttAA000002", true, false),
+            "tttAA000001-0,tttAA000002-0");
+  clock_.SetWall(timestamp() - 3600'000'000);
+  EXPECT_EQ(OwnPresence("tttAA000002", false, true), "");
+}
+
 TEST_F(MessagingPresenceTest, TellsWhoWritesToAThread) {
   Receive({"user_id: 'uuuAE000003' messaging: 'tttAA000001-7,tttAA000002-8'",
            "user_id: 'uuuAE000002' messaging: 'tttAA000001'",
