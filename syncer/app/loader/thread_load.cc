@@ -206,14 +206,18 @@ void JsSyncerLoader::LoadCellSections(const std::string& document_id,
   group->set_thread_id(thread_id);
   group->set_spreadsheet_id(spreadsheet_id);
   const Storage& storage = *database_->storage();
+  // After a save the row and its columns may be asked for by their old ids.
+  std::set<std::string> new_col_ids;
+  std::set<std::string> unreplaced_ids = col_ids;
   for (const std::string& row_id : row_ids) {
     CellChunk chunk;
     if (!storage.ReadCellChunk(thread_id, row_id, &chunk, true)) continue;
-    // After a save the row and its columns may be asked for by their old ids.
-    std::set<std::string> new_col_ids;
-    for (const std::string& id : col_ids) {
-      if (auto new_id = storage.ReplacementOf(id)) new_col_ids.insert(*new_id);
-    }
+    // A save may have replaced more of them since the last row.
+    std::erase_if(unreplaced_ids, [&](const std::string& id) {
+      const auto new_id = storage.ReplacementOf(id);
+      if (new_id) new_col_ids.insert(*new_id);
+      return new_id.has_value();
+    });
     for (const auto& row : chunk.rows()) {
       if (row.row_id() != row_id && row.row_id() != storage.PresentId(row_id)) {
         continue;

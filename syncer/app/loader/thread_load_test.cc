@@ -338,6 +338,8 @@ TEST_F(ThreadLoadTest, CellsComeByRowAndColumn) {
       {"row_ids: 'temp:C1' col_ids: 'colAC000001'",
        {" s:rowAC000001;colAC000001"}},
       {"row_ids: 'temp:C1' col_ids: 'temp:C2'", {" s:rowAC000001;colAC000002"}},
+      {"row_ids: ['temp:C1', 'rowAC000001'] col_ids: 'temp:C2'",
+       {" s:rowAC000001;colAC000002 s:rowAC000001;colAC000002"}},
   };
   for (const auto& test : cases) {
     Load("cell_section_loads { thread_id: 'tttAA000001' " +
