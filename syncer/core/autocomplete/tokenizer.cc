@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <bit>
 #include <cstdint>
-#include <cstdio>
 
 #include "syncer/core/autocomplete/fold.h"
 #include "syncer/core/base/log.h"
@@ -61,23 +60,14 @@ void AppendUtf8(uint32_t c, std::string* out) {
   }
 }
 
-std::string HexDump(const std::string& text) {
-  std::string dump;
-  for (const char c : text) {
-    char byte[5];
-    std::snprintf(byte, sizeof(byte), "\\x%x", static_cast<uint8_t>(c));
-    dump += byte;
-  }
-  return dump;
-}
-
 std::string NormalizeUtf8(const std::string& text) {
   std::string normalized;
   normalized.reserve(text.size());
   for (size_t pos = 0; pos < text.size();) {
     uint32_t c;
     if (!DecodeUtf8(text, &pos, &c)) {
-      LOG(ERROR) << "Error converting UTF-8 to UTF-32: " << HexDump(text);
+      LOG(ERROR) << "Error converting UTF-8 to UTF-32: " << text.size()
+                 << " bytes";
       return "";
     }
     AppendUtf8(NormalizeCodePoint(c), &normalized);

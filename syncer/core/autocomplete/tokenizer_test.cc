@@ -60,12 +60,11 @@ TEST(Tokenizer, KeepsSpacesAndPunctuationWhenNormalising) {
   EXPECT_EQ(Normalize("#Änn-Lee "), "#ann lee ");
 }
 
-TEST(Tokenizer, LogsTheBytesOfWhatIsNoUtf8) {
+TEST(Tokenizer, LogsHowLongATextIsThatIsNoUtf8) {
   const LogLines log;
   EXPECT_EQ(Normalize("hi\xC3"), "");
-  EXPECT_EQ(log.errors(),
-            std::vector<std::string>{
-                "Error converting UTF-8 to UTF-32: \\x68\\x69\\xc3"});
+  EXPECT_EQ(log.errors(), std::vector<std::string>{
+                              "Error converting UTF-8 to UTF-32: 3 bytes"});
 }
 
 }  // namespace
