@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "syncer.pb.h"
+#include "syncer/app/server_message.h"
 #include "syncer/core/base/log.h"
 #include "syncer/core/database/database.h"
 
@@ -103,7 +104,7 @@ bool ElementResourceStore::ExtractHashes(const Parcel& manifest,
                                          Hashes* hashes) {
   CHECK(manifest.type() == Parcel::ELEMENT_RESOURCE_MANIFEST);
   ElementResourceManifest content;
-  if (!content.ParsePartialFromString(manifest.data())) {
+  if (!ParseServerMessage(manifest.data(), &content)) {
     LOG(ERROR) << "Encountered error when parsing parcel data for "
                << manifest.key();
     return false;

@@ -6,6 +6,7 @@
 #include "api.pb.h"
 #include "bridge.pb.h"
 #include "desktop/win/application/editor_window.h"
+#include "syncer/app/server_message.h"
 #include "syncer/core/base/log.h"
 
 using proto::bridge::FromJsResponse;
@@ -111,7 +112,8 @@ void NativeBridge::ImportedFile(int request_id,
   if (fetch_bytes) {
     proto::api::ImportFileResponse fetched;
     // An empty answer parses, but nothing was imported.
-    if (fetch_bytes->empty() || !fetched.ParsePartialFromString(*fetch_bytes)) {
+    if (fetch_bytes->empty() ||
+        !syncer::ParseServerMessage(*fetch_bytes, &fetched)) {
       error = true;
     } else if (fetched.show_failure_message()) {
       response.mutable_import_file()->set_error_message(

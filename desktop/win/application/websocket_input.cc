@@ -4,6 +4,7 @@
 #include "api.pb.h"
 #include "bridge.pb.h"
 #include "desktop/win/application/workspace.h"
+#include "syncer/app/server_message.h"
 #include "syncer/core/base/log.h"
 #include "syncer/core/changes.h"
 #include "wexa/application_bridge.h"
@@ -16,7 +17,7 @@ bool ApplicationBridge::UpdateFromWebsocket(const std::string& message,
   CHECK(!IsMainThread());
   if (message.empty()) return true;
   proto::api::SyncerResponse response;
-  if (!response.ParsePartialFromString(message) ||
+  if (!syncer::ParseServerMessage(message, &response) ||
       !workspace->application->UpdateFromNetwork(
           response, notify ? syncer::Source::NOTIFY : syncer::Source::LISTEN)) {
     return false;

@@ -22,6 +22,7 @@
 #include "platform/gzip.h"
 #include "syncer.pb.h"
 #include "syncer/app/delegate.h"
+#include "syncer/app/server_message.h"
 #include "syncer/core/base/log.h"
 #include "wexa/device_version.h"
 
@@ -138,7 +139,7 @@ bool WindowsAPI::ExecuteRequest(const std::string& method,
     }
     return false;
   }
-  if (!response->ParsePartialFromString(response_data)) {
+  if (!ParseServerMessage(response_data, response)) {
     LOG(ERROR) << "Parsing response failed: " << response_data.size();
     return false;
   }

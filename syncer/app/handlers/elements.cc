@@ -7,6 +7,7 @@
 #include "syncer/app/handlers/element_frame.h"
 #include "syncer/app/handlers/forward.h"
 #include "syncer/app/handlers/handlers.h"
+#include "syncer/app/server_message.h"
 #include "syncer/core/base/log.h"
 #include "syncer/core/database/database.h"
 
@@ -18,7 +19,7 @@ namespace {
 
 // Shows a parcel and what it holds apart from each other.
 void Unpack(Parcel* parcel, ElementResourceManifest* manifest) {
-  manifest->ParsePartialFromString(parcel->data());
+  ParseServerMessage(parcel->data(), manifest);
   parcel->clear_data();
 }
 
@@ -41,7 +42,7 @@ bool Handlers::GetElementFrame(const GetElementFrame_Request& request,
   if (!config ||
       !database_->storage()->ReadParcel(Parcel::ELEMENT_RESOURCE_MANIFEST, id,
                                         &parcel) ||
-      !manifest.ParsePartialFromString(parcel.data())) {
+      !ParseServerMessage(parcel.data(), &manifest)) {
     return false;
   }
   response->set_html(ElementFramePage(request, *config, manifest));

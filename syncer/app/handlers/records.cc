@@ -7,6 +7,7 @@
 #include "syncer/app/handlers/building_blocks.h"
 #include "syncer/app/handlers/forward.h"
 #include "syncer/app/handlers/handlers.h"
+#include "syncer/app/server_message.h"
 #include "syncer/core/database/database.h"
 
 namespace syncer {
@@ -36,7 +37,7 @@ bool ReadParcelContent(Database* database, Application* application,
         });
     if (!received) return false;
   }
-  return content->ParsePartialFromString(parcel.data());
+  return ParseServerMessage(parcel.data(), content);
 }
 
 }  // namespace
