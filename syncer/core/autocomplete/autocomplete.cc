@@ -62,6 +62,16 @@ bool Autocomplete::LookUp(const IdMap& ids, const std::string& key,
   return true;
 }
 
+template <typename T>
+bool Autocomplete::LookUp(const UserMap<T>& records, const std::string& user_id,
+                          std::string* id) {
+  Lock lock(&mutex_);
+  const auto found = records.find(user_id);
+  if (found == records.end() || found->second.empty()) return false;
+  *id = found->second.rbegin()->first;
+  return true;
+}
+
 bool Autocomplete::GetIdForSecretPath(const std::string& secret_path,
                                       std::string* id) {
   return LookUp(secret_path_ids_, secret_path, id);
@@ -79,7 +89,7 @@ bool Autocomplete::GetIdForFolderSlug(const std::string& slug,
 
 bool Autocomplete::GetContactIdForUserId(const std::string& user_id,
                                          std::string* contact_id) {
-  return LookUp(contact_ids_by_user_, user_id, contact_id);
+  return LookUp(contacts_, user_id, contact_id);
 }
 
 bool Autocomplete::GetContactIdForThreadId(const std::string& thread_id,
@@ -89,7 +99,7 @@ bool Autocomplete::GetContactIdForThreadId(const std::string& thread_id,
 
 bool Autocomplete::GetCompanyMemberIdForUserId(const std::string& user_id,
                                                std::string* company_member_id) {
-  return LookUp(company_member_ids_by_user_, user_id, company_member_id);
+  return LookUp(company_members_, user_id, company_member_id);
 }
 
 bool Autocomplete::GetFolderIdsForRoot(const std::string& root,

@@ -99,10 +99,12 @@ class Autocomplete {
   void UpdateUser(const User& user);
 
   // A contact, with the record of its user when that is stored. The contact's
-  // affinity becomes the user's.
+  // affinity becomes the user's, and waits for the user when there is none yet.
   void AddContact(const User& user, const Contact& contact);
   void AddContactWithoutUser(const Contact& contact);
 
+  // Somebody who is known as a user is found as one, by the e-mail address too.
+  // A user who is deleted does not become a member again.
   void AddCompanyMember(const CompanyMember& member);
   void AddInvitedCompanyMember(const InvitedCompanyMember& member);
 
@@ -177,6 +179,11 @@ class Autocomplete {
  private:
   using IdMap = std::unordered_map<std::string, std::string>;
 
+  // What the live records of a type tell of each user, by their ids. The one
+  // with the highest id answers for all, in whatever order they came.
+  template <typename T>
+  using UserMap = std::unordered_map<std::string, std::map<std::string, T>>;
+
   // A Tavrel record that fragments of the server hold.
   struct RecordFragment {
     std::string record_id;
@@ -189,7 +196,9 @@ class Autocomplete {
   uint32_t UpdateEntry(uint32_t type, const std::string& id,
                        const std::string& name, bool deleted, double affinity);
   void HideEntry(const std::string& id);
-  void SetContactIds(const std::string& user_id, const Contact& contact);
+  // Answers the affinity that the user has from now on.
+  double SetContact(const std::string& user_id, const Contact& contact);
+  void AddEmailAddresses(uint32_t user);
   void SetFolderRoot(const std::string& id, std::set<std::string>* root);
 
   void IndexThread(uint32_t number, const Thread& thread, bool from_fragment);
@@ -204,20 +213,23 @@ class Autocomplete {
   // An empty key is none.
   static void SetId(IdMap* ids, const std::string& key, const std::string& id);
   bool LookUp(const IdMap& ids, const std::string& key, std::string* id);
+  template <typename T>
+  bool LookUp(const UserMap<T>& records, const std::string& user_id,
+              std::string* id);
 
   Mutex mutex_;
   const std::unique_ptr<autocomplete::WordIndex> index_;
   const std::string user_id_;
   const bool finds_company_members_;
 
-  // These only ever gain keys, but for the company members' table: old links
-  // keep working until the next start.
+  // These only ever gain keys: old links keep working until the next start.
   IdMap secret_path_ids_;
   IdMap thread_slug_ids_;
   IdMap folder_slug_ids_;
-  IdMap contact_ids_by_user_;
+
+  UserMap<double> contacts_;              // their affinities
+  UserMap<std::string> company_members_;  // their e-mail addresses
   IdMap contact_ids_by_thread_;
-  IdMap company_member_ids_by_user_;
 
   std::map<std::string, std::set<std::string>> folder_ids_by_root_;
   std::unordered_map<std::string, std::set<std::string>*> folder_roots_;

@@ -255,12 +255,13 @@ TEST_F(AutocompleteTest, APersonIsFoundOnce) {
   EXPECT_EQ(Find("zoe", PERSON | COMPANY_MEMBER), Ids{"member"});
   EXPECT_EQ(Find("", COMPANY_MEMBER), Ids());
 
-  // As a user, once there is one, and by the same words.
+  // As a user, once there is one: by the user's name, and the same address.
   index_.UpdateUser(MakeUser(kUser, "Zoe"));
   EXPECT_EQ(Find("zoe", PERSON | COMPANY_MEMBER), Ids{kUser});
-  EXPECT_EQ(Find("smith z@acme", PERSON), Ids{kUser});
+  EXPECT_EQ(Find("zoe z@acme", PERSON), Ids{kUser});
+  EXPECT_EQ(Find("smith", PERSON | COMPANY_MEMBER), Ids());
   index_.UpdateUser(MakeUser(kUser, "Zora"));
-  EXPECT_EQ(Find("z@acme", PERSON), Ids());
+  EXPECT_EQ(Find("z@acme", PERSON), Ids{kUser});
   index_.AddCompanyMember(MakeMember("Zoe Smith", "z@acme.example"));
   EXPECT_EQ(Find("z@acme zora", PERSON | COMPANY_MEMBER), Ids{kUser});
 

@@ -40,22 +40,28 @@ void Autocomplete::HideEntry(const std::string& id) {
 void Autocomplete::AddUser(const User& user, uint32_t type, double affinity) {
   if (user.robot()) return;
   Lock lock(&mutex_);
-  const bool deleted = user.deleted() || user.disabled();
-  const uint32_t held = index_->FindEntry(user.id());
-  const bool was_hidden = held == kNone || index_->objects()[held].hidden;
   const uint32_t entry =
-      UpdateEntry(type, user.id(), user.name(), deleted, affinity);
-  if (deleted || !was_hidden) return;
+      UpdateEntry(type, user.id(), user.name(),
+                  user.deleted() || user.disabled(), affinity);
+  Object& object = index_->objects()[entry];
+  if (!user.deleted() && !object.is_user) {
+    // From now on the person is no longer found as a member of the company.
+    object.is_user = true;
+    const auto members = company_members_.find(user.id());
+    if (members != company_members_.end()) {
+      for (const auto& [id, email] : members->second) HideEntry(id);
+    }
+  }
+  AddEmailAddresses(entry);
+}
 
-  // From now on the person is found as a user, no longer as a member of the
-  // company.
-  const auto member_id = company_member_ids_by_user_.find(user.id());
-  if (member_id == company_member_ids_by_user_.end()) return;
-  const uint32_t member = index_->FindEntry(member_id->second);
-  if (member == kNone) return;
-  index_->CopyWords(member, entry);
-  UpdateEntry(proto::autocomplete::COMPANY_MEMBER, member_id->second, "", true,
-              0);
+void Autocomplete::AddEmailAddresses(uint32_t user) {
+  if (!finds_company_members_ || index_->objects()[user].hidden) return;
+  const auto members = company_members_.find(*index_->details(user).id);
+  if (members == company_members_.end()) return;
+  for (const auto& [id, email] : members->second) {
+    index_->AddWords(user, email);
+  }
 }
 
 void Autocomplete::UpdateUser(const User& user) {
@@ -71,51 +77,67 @@ void Autocomplete::UpdateUser(const User& user) {
 
 void Autocomplete::AddContact(const User& user, const Contact& contact) {
   Lock lock(&mutex_);
-  SetContactIds(user.id(), contact);
-  AddUser(user, proto::autocomplete::PERSON, contact.affinity());
+  AddUser(user, proto::autocomplete::PERSON, SetContact(user.id(), contact));
 }
 
 void Autocomplete::AddContactWithoutUser(const Contact& contact) {
   Lock lock(&mutex_);
-  SetContactIds(contact.user_id(), contact);
+  const double affinity = SetContact(contact.user_id(), contact);
   const uint32_t entry = index_->FindEntry(contact.user_id());
   if (entry == kNone) {
     // Keeps the affinity until the user arrives.
     UpdateEntry(proto::autocomplete::PERSON, contact.user_id(), "", true,
-                contact.affinity());
+                affinity);
   } else {
-    index_->objects()[entry].affinity = contact.affinity();
+    index_->objects()[entry].affinity = affinity;
   }
 }
 
-void Autocomplete::SetContactIds(const std::string& user_id,
-                                 const Contact& contact) {
-  contact_ids_by_user_[user_id] = contact.id();
-  if (contact.has_thread_id()) {
-    contact_ids_by_thread_[contact.thread_id()] = contact.id();
+double Autocomplete::SetContact(const std::string& user_id,
+                                const Contact& contact) {
+  std::map<std::string, double>& affinities = contacts_[user_id];
+  if (contact.deleted()) {
+    affinities.erase(contact.id());
+    const auto held = contact_ids_by_thread_.find(contact.thread_id());
+    if (held != contact_ids_by_thread_.end() && held->second == contact.id()) {
+      contact_ids_by_thread_.erase(held);
+    }
+  } else {
+    affinities[contact.id()] = contact.affinity();
+    SetId(&contact_ids_by_thread_, contact.thread_id(), contact.id());
   }
+  return affinities.empty() ? 0 : affinities.rbegin()->second;
 }
 
 void Autocomplete::AddCompanyMember(const CompanyMember& member) {
   Lock lock(&mutex_);
   const bool removed = member.deleted() || member.level() < 0;
+  std::map<std::string, std::string>& emails =
+      company_members_[member.user_id()];
+  const auto [email, is_new] = emails.try_emplace(member.id());
+  const bool had_other_address =
+      !is_new && (removed || email->second != member.email_address());
   if (removed) {
-    company_member_ids_by_user_.erase(member.user_id());
+    emails.erase(email);
   } else {
-    company_member_ids_by_user_[member.user_id()] = member.id();
+    email->second = member.email_address();
   }
   if (!finds_company_members_) return;
 
-  // Somebody who is known as a user is found as one, by the e-mail address too.
   const uint32_t user = index_->FindEntry(member.user_id());
+  const bool is_user = user != kNone && index_->objects()[user].is_user;
   const uint32_t entry =
       UpdateEntry(proto::autocomplete::COMPANY_MEMBER, member.id(),
-                  member.name(), removed || user != kNone, 0);
-  if (removed) return;
-  if (user == kNone) {
+                  member.name(), removed || is_user, 0);
+  if (had_other_address) {
+    // Back to the words of the name alone.
+    const uint32_t found = is_user ? user : entry;
+    index_->SetName(found, index_->details(found).name);
+  }
+  if (is_user) {
+    AddEmailAddresses(user);
+  } else if (!removed) {
     index_->AddWords(entry, member.email_address());
-  } else if (!index_->objects()[user].hidden) {
-    index_->AddWords(user, member.email_address());
   }
 }
 

@@ -1,6 +1,7 @@
 // The index against a model that keeps whole texts and looks through all of
-// them for every query. Both take the same random records; after each few of
-// them they must agree on what is found, why, and in which order.
+// them for every query. Both take the same random records; after each of them
+// they must agree on what is found, why, and in which order. The model makes
+// its people anew of all records, as a start does.
 
 #include <gtest/gtest.h>
 
@@ -38,36 +39,20 @@ Words WordsOf(const std::string& text) {
 
 class Model {
  public:
-  void AddUser(const User& user, double affinity) {
-    const bool deleted = user.deleted() || user.disabled();
-    const bool appears = !deleted && (!entries_.contains(user.id()) ||
-                                      entries_[user.id()].hidden);
-    Update(PERSON, user.id(), user.name(), deleted, affinity);
-    const auto member = members_.find(user.id());
-    if (!appears || member == members_.end()) return;
-    entries_[user.id()].words.merge(entries_[member->second].words);
-    Update(COMPANY_MEMBER, member->second, "", true, 0);
+  void AddUser(const User& user) {
+    users_[user.id()] = user;
+    if (!user.deleted()) former_users_.insert(user.id());
+    IndexPeople();
   }
 
-  void UpdateUser(const User& user) {
-    AddUser(user,
-            entries_.contains(user.id()) ? entries_[user.id()].affinity : 0);
+  void AddContact(const Contact& contact) {
+    contacts_[contact.id()] = contact;
+    IndexPeople();
   }
 
   void AddCompanyMember(const CompanyMember& member) {
-    const std::string& user_id = member.user_id();
-    const bool removed = member.deleted();
-    if (removed) {
-      members_.erase(user_id);
-    } else {
-      members_[user_id] = member.id();
-    }
-    const bool is_user = entries_.contains(user_id);
-    Update(COMPANY_MEMBER, member.id(), member.name(), removed || is_user, 0);
-    if (removed || (is_user && entries_[user_id].hidden)) return;
-    for (const std::string& word : WordsOf(member.email_address())) {
-      entries_[is_user ? user_id : member.id()].words.insert(word);
-    }
+    members_[member.id()] = member;
+    IndexPeople();
   }
 
   void AddFolder(const Folder& folder) {
@@ -173,6 +158,35 @@ class Model {
     double score;
     size_t token_count;
   };
+
+  void IndexPeople() {
+    std::erase_if(entries_, [](const auto& entry) {
+      return (entry.second.type & (PERSON | COMPANY_MEMBER)) != 0;
+    });
+    for (const auto& [id, user] : users_) {
+      if (!user.deleted()) Update(PERSON, id, user.name(), user.disabled(), 0);
+    }
+    for (const auto& [id, contact] : contacts_) {
+      const auto user = entries_.find(contact.user_id());
+      if (contact.deleted() || user == entries_.end()) continue;
+      user->second.affinity = contact.affinity();
+    }
+    for (const auto& [id, member] : members_) {
+      const std::string& user_id = member.user_id();
+      if (member.deleted()) continue;
+      if (!former_users_.contains(user_id)) {
+        Update(COMPANY_MEMBER, id, member.name(), false, 0);
+        AddWords(id, member.email_address());
+      } else if (entries_.contains(user_id) && !entries_[user_id].hidden) {
+        AddWords(user_id, member.email_address());
+      }
+    }
+  }
+
+  void AddWords(const std::string& id, const std::string& text) {
+    const Words words = WordsOf(text);
+    entries_[id].words.insert(words.begin(), words.end());
+  }
 
   void Update(uint32_t type, const std::string& id, const std::string& name,
               bool deleted, double affinity) {
@@ -396,8 +410,12 @@ class Model {
 
   std::map<std::string, Named> entries_;
   std::map<std::string, ModelThread> threads_;
-  std::map<std::string, std::string> members_;
   std::map<std::string, std::set<std::string>> sources_;
+  std::map<std::string, User> users_;
+  std::map<std::string, Contact> contacts_;
+  std::map<std::string, CompanyMember> members_;
+  // Deleted ones too. Until the next start these don't count as members again.
+  std::set<std::string> former_users_;
 };
 
 // The index and the model, fed with the same random records. There are few ids
@@ -408,7 +426,7 @@ class World {
 
   void Change() {
     ++now_;
-    const int kind = Number(8);
+    const int kind = Number(9);
     if (kind == 0) {
       AddUser();
     } else if (kind == 1) {
@@ -417,7 +435,9 @@ class World {
       AddFolder();
     } else if (kind == 3) {
       AddFragment();
-    } else if (kind == 4 && Number(3) == 0) {
+    } else if (kind == 4) {
+      AddContact();
+    } else if (kind == 5 && Number(3) == 0) {
       const std::map<std::string, std::string> temp_ids = {
           {AnyId("temp:O", 2), "f0"}, {AnyId("temp:A", 2), "tttAA000000"}};
       index_.RemoveObjects(temp_ids);
@@ -487,21 +507,35 @@ class World {
     user.set_id(AnyId("uuuAE00000", 4));
     user.set_name(AnyText());
     user.set_deleted(Number(4) == 0);
-    if (Number(2) == 0) {
-      index_.UpdateUser(user);
-      model_.UpdateUser(user);
+    user.set_disabled(Number(4) == 0);
+    index_.UpdateUser(user);
+    model_.AddUser(user);
+    users_[user.id()] = user;
+  }
+
+  // Of two contacts of a user, and likewise of two memberships, the one with
+  // the higher id counts.
+  void AddContact() {
+    Contact contact;
+    const int number = Number(8);
+    contact.set_id("contact" + std::to_string(number));
+    contact.set_user_id("uuuAE00000" + std::to_string(number / 2));
+    contact.set_affinity(Number(3));
+    contact.set_deleted(Number(4) == 0);
+    const auto user = users_.find(contact.user_id());
+    if (user == users_.end()) {
+      index_.AddContactWithoutUser(contact);
     } else {
-      const int affinity = Number(3);
-      index_.AddUser(user, PERSON, affinity);
-      model_.AddUser(user, affinity);
+      index_.AddContact(user->second, contact);
     }
+    model_.AddContact(contact);
   }
 
   void AddCompanyMember() {
     CompanyMember member;
-    const int number = Number(4);
+    const int number = Number(8);
     member.set_id("member" + std::to_string(number));
-    member.set_user_id("uuuAE00000" + std::to_string(number));
+    member.set_user_id("uuuAE00000" + std::to_string(number / 2));
     member.set_name(AnyText());
     member.set_email_address(AnyText());
     member.set_deleted(Number(4) == 0);
@@ -584,6 +618,7 @@ class World {
 
   std::mt19937 random_;
   int64_t now_ = 1000;
+  std::map<std::string, User> users_;
   Autocomplete index_{proto::rollouts::RolloutState(), kSelf};
   Model model_;
 };

@@ -77,10 +77,6 @@ void WordIndex::AddWords(uint32_t object, const std::string& text) {
   AddWords(object, GetWords(Normalize(text)));
 }
 
-void WordIndex::CopyWords(uint32_t from_object, uint32_t to_object) {
-  AddWords(to_object, details_[from_object].words);
-}
-
 void WordIndex::AddWords(uint32_t object, std::vector<uint32_t> words) {
   std::vector<uint32_t>& held = details_[object].words;
   Object& it = objects_[object];

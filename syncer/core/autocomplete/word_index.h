@@ -46,6 +46,7 @@ struct alignas(64) Object {
   bool is_thread = false;
   bool hidden = false;
   bool is_foreign_workgroup = false;  // the user is no member
+  bool is_user = false;               // not only somebody's contact
 
   // Belong to the search that is running.
   uint32_t reached = 0;
@@ -127,7 +128,6 @@ class WordIndex {
   void SetName(uint32_t object, const std::string& name);
 
   void AddWords(uint32_t object, const std::string& text);
-  void CopyWords(uint32_t from_object, uint32_t to_object);
   void RemoveWords(uint32_t object);
 
   // Makes these the values of a thread. Of equal ones the first counts.
