@@ -21,18 +21,23 @@ namespace {
 constexpr char kFragmentPrefix[] = "fragment/";
 
 void IndexUsers(const Payload& primed, Autocomplete* autocomplete) {
-  std::unordered_map<std::string, const Contact*> contacts;  // by user
+  std::unordered_multimap<std::string, const Contact*> contacts;  // by user
   for (const Contact& contact : primed.contacts()) {
-    if (!contact.deleted()) contacts[contact.user_id()] = &contact;
+    if (!contact.deleted()) contacts.emplace(contact.user_id(), &contact);
   }
   for (const User& user : primed.users()) {
     if (user.deleted()) continue;
-    const auto contact = contacts.find(user.id());
-    if (contact != contacts.end()) {
-      autocomplete->AddContact(user, *contact->second);
-    } else {
+    const auto [begin, end] = contacts.equal_range(user.id());
+    if (begin == end) {
       autocomplete->AddUser(user, proto::autocomplete::PERSON, 0.0);
     }
+    for (auto contact = begin; contact != end; ++contact) {
+      autocomplete->AddContact(user, *contact->second);
+    }
+    contacts.erase(begin, end);
+  }
+  for (const auto& [user_id, contact] : contacts) {
+    autocomplete->AddContactWithoutUser(*contact);
   }
 }
 
