@@ -284,6 +284,7 @@ void LocalIndexes::SetTempId(const std::string& temp_id,
                              const std::string& object_id) {
   Lock lock(&mutex_);
   temp_ids_[object_id] = temp_id;
+  if (unread_chat_ids_.erase(temp_id) > 0) unread_chat_ids_.insert(object_id);
 }
 
 bool LocalIndexes::GetTempId(const std::string& object_id,

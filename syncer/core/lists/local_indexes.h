@@ -104,6 +104,7 @@ class LocalIndexes {
                            const std::string& thread_id);
   bool GetThreadIdForDocId(const std::string& document_id,
                            std::string* thread_id);
+  // An unread chat goes on under the real id.
   void SetTempId(const std::string& temp_id, const std::string& object_id);
   bool GetTempId(const std::string& object_id, std::string* temp_id);
 

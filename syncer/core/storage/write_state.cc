@@ -116,6 +116,14 @@ bool Storage::WriteState::Commit() {
   const std::vector<Written> written = std::move(written_);
   written_.clear();
   written_by_id_.clear();
+  // First, so that no record counts under two ids.
+  for (const auto& [temp_id, id] : std::exchange(replaced_ids_, {})) {
+    if (committed) {
+      storage_->local_indexes_->SetTempId(temp_id, id);
+    } else {
+      changes_->RemoveTempId(temp_id);
+    }
+  }
   if (committed) {
     for (const auto& [type, record, removed] : written) {
       if (!removed) changes_->AddObject(*type, *record, false);
@@ -123,13 +131,6 @@ bool Storage::WriteState::Commit() {
                               changes_);
       committed_types_.insert(type->type());
       any_listed_.erase(type->type());
-    }
-  }
-  for (const auto& [temp_id, id] : std::exchange(replaced_ids_, {})) {
-    if (committed) {
-      storage_->local_indexes_->SetTempId(temp_id, id);
-    } else {
-      changes_->RemoveTempId(temp_id);
     }
   }
   return committed;

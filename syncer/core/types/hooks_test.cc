@@ -108,6 +108,23 @@ TEST_F(HooksTest, ReadStateGoesByBothRecordsOfABatch) {
   EXPECT_TRUE(Write({&thread}).unread_count_changed());
 }
 
+TEST_F(HooksTest, AnUnreadChatCountsOnceWhenItGetsItsId) {
+  auto chat = Record<Thread>(
+      "dirty: 1 inbox_position: 7 thread_class: GROUP_CHAT unread_count: 1");
+  for (const bool is_read : {false, true}) {
+    SCOPED_TRACE(is_read);
+    chat.set_id(ID::NewTempId(proto::id::THREAD));
+    EXPECT_TRUE(Write({&chat}).unread_count_changed());
+    const size_t count = data_.local_indexes->NumUnreadChats();
+    const Changes changes = Save([&](Payload* answer) {
+      Name(answer->mutable_threads(0), is_read ? "tttAA000002" : kThread);
+      if (is_read) answer->mutable_threads(0)->clear_unread_count();
+    });
+    EXPECT_EQ(changes.unread_count_changed(), is_read);
+    EXPECT_EQ(data_.local_indexes->NumUnreadChats(), count - is_read);
+  }
+}
+
 TEST_F(HooksTest, WhatBelongsToANewThreadFollowsItsId) {
   const std::string temp_thread = ID::NewTempId(proto::id::THREAD);
   const std::string temp_object = ID::NewTempId(proto::id::FOLDER_OBJECT);
