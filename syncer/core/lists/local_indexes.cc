@@ -241,31 +241,42 @@ LocalIndexes::IdList LocalIndexes::ListContacts(const std::string& name) const {
 
 void LocalIndexes::UpdateCompanyMemberIndex(const CompanyMember& member) {
   Lock lock(&mutex_);
-  const std::pair key(member.user_id(), member.company_id());
-  const bool left = member.deleted() || member.level() < 0;
-  colleagues_changed_ |= left ? company_members_.erase(key) > 0
-                              : company_members_.insert(key).second;
+  std::set<std::string>& ids =
+      company_members_[{member.user_id(), member.company_id()}];
+  const bool was_member = !ids.empty();
+  if (member.deleted() || member.level() < 0) {
+    ids.erase(member.id());
+  } else {
+    ids.insert(member.id());
+  }
+  colleagues_changed_ |= was_member != !ids.empty();
 }
 
 bool LocalIndexes::IsCompanyMember(const std::string& user_id,
                                    const std::string& company_id) {
   Lock lock(&mutex_);
-  return company_members_.contains({user_id, company_id});
+  const auto ids = company_members_.find({user_id, company_id});
+  return ids != company_members_.end() && !ids->second.empty();
 }
 
 void LocalIndexes::UpdateWorkgroupMemberIndex(const WorkgroupMember& member) {
   Lock lock(&mutex_);
+  std::set<std::string>& ids = workgroup_member_ids_[member.user_id()];
+  ids.erase(member.temp_id());
   if (member.deleted() || member.level() < 0) {
-    workgroup_member_ids_.erase(member.user_id());
+    ids.erase(member.id());
   } else {
-    workgroup_member_ids_[member.user_id()] = member.id();
+    ids.insert(member.id());
   }
 }
 
 bool LocalIndexes::GetWorkgroupMemberId(const std::string& user_id,
                                         std::string* member_id) {
   Lock lock(&mutex_);
-  return Find(workgroup_member_ids_, user_id, member_id);
+  const auto ids = workgroup_member_ids_.find(user_id);
+  if (ids == workgroup_member_ids_.end() || ids->second.empty()) return false;
+  *member_id = *ids->second.rbegin();
+  return true;
 }
 
 void LocalIndexes::SetThreadIdForDocId(const std::string& document_id,

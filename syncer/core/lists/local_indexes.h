@@ -97,6 +97,7 @@ class LocalIndexes {
   bool IsCompanyMember(const std::string& user_id,
                        const std::string& company_id);
   void UpdateWorkgroupMemberIndex(const WorkgroupMember& member);
+  // Of several memberships the one with the highest id.
   bool GetWorkgroupMemberId(const std::string& user_id, std::string* member_id);
 
   // Look-ups. They leave the output as it was when there is no answer.
@@ -149,8 +150,12 @@ class LocalIndexes {
   ContactLists contact_lists_;
   std::string company_id_;  // whose members are colleagues in them
   bool colleagues_changed_ = false;
-  std::set<std::pair<std::string, std::string>> company_members_;
-  std::map<std::string, std::string> workgroup_member_ids_;  // by user
+  // The ids of the memberships that hold: a user may have several, and leave
+  // one of them.
+  std::map<std::pair<std::string, std::string>, std::set<std::string>>
+      company_members_;  // by user, company
+  std::map<std::string, std::set<std::string>>
+      workgroup_member_ids_;  // by user
   std::map<std::string, std::string> thread_ids_by_document_;
   std::map<std::string, std::string> temp_ids_;  // by the object's real id
 

@@ -12,6 +12,7 @@
 #include "syncer/core/autocomplete/autocomplete.h"
 #include "syncer/core/base/clock.h"
 #include "testing/local_data.h"
+#include "testing/record.h"
 
 namespace syncer {
 namespace {
@@ -344,19 +345,19 @@ TEST_F(LocalIndexesTest, LooksUpIds) {
   EXPECT_TRUE(indexes_.GetTempId("tttAA000001", &id));
   EXPECT_EQ(id, "temp:A1");
 
-  // One workgroup less forgets the other one too.
-  WorkgroupMember member;
-  member.set_user_id("u");
-  for (const char* member_id : {"m1", "m2"}) {
-    member.set_id(member_id);
-    indexes_.UpdateWorkgroupMemberIndex(member);
-  }
-  EXPECT_TRUE(indexes_.GetWorkgroupMemberId("u", &id));
-  EXPECT_EQ(id, "m2");
-  member.set_id("m1");
-  member.set_deleted(true);
-  indexes_.UpdateWorkgroupMemberIndex(member);
-  EXPECT_FALSE(indexes_.GetWorkgroupMemberId("u", &id));
+  // Of several memberships the one with the highest id counts.
+  const auto member_after = [this](const std::string& record) {
+    indexes_.UpdateWorkgroupMemberIndex(
+        Record<WorkgroupMember>("user_id: 'u' " + record));
+    std::string id = "none";
+    indexes_.GetWorkgroupMemberId("u", &id);
+    return id;
+  };
+  EXPECT_EQ(member_after("id: 'temp:S1'"), "temp:S1");
+  EXPECT_EQ(member_after("id: 'm2' temp_id: 'temp:S1' disabled: true"), "m2");
+  EXPECT_EQ(member_after("id: 'm1'"), "m2");
+  EXPECT_EQ(member_after("id: 'm2' level: REMOVED"), "m1");
+  EXPECT_EQ(member_after("id: 'm1' deleted: true"), "none");
 }
 
 TEST_F(LocalIndexesTest, IsReadWhileItChanges) {
