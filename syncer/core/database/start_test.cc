@@ -1,10 +1,14 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <random>
+
 #include "autocomplete.pb.h"
 #include "syncer/core/autocomplete/autocomplete.h"
 #include "syncer/core/base/clock.h"
 #include "syncer/core/database/test_database.h"
 #include "syncer/core/lists/index.h"
+#include "syncer/core/lists/local_indexes.h"
 #include "syncer/core/preferences.h"
 #include "syncer/core/types/type.h"
 #include "testing/full_disk.h"
@@ -214,6 +218,106 @@ TEST(Start, MakesPeopleAndFragmentsSearchable) {
       "    tavrel_record { id: 'tr:1' name: 'Deal' } } } }",
       Source::PARTIAL));
   EXPECT_EQ(count("Deal", proto::autocomplete::TAVREL_RECORD), 0);
+}
+
+// What the data in memory answers about people.
+std::map<std::string, std::string> AnswersAboutPeople(
+    const TestDatabase& database) {
+  std::map<std::string, std::string> answers;
+  for (const char* query : {"", "ann", "ben", "cleo", "dora", "work"}) {
+    proto::autocomplete::Results results;
+    database->autocomplete()->Search(
+        query, &results,
+        proto::autocomplete::PERSON | proto::autocomplete::COMPANY_MEMBER, 0,
+        nullptr, nullptr);
+    std::string& found = answers["search for '" + std::string(query) + "'"];
+    for (const auto& result : results.results()) {
+      for (const auto& entry : result.entries()) {
+        found += entry.id() + ":" + std::to_string(entry.score()) + " ";
+      }
+    }
+  }
+  for (int i = 1; i <= 6; ++i) {
+    const std::string user = "uuuAE00000" + std::to_string(i);
+    database->autocomplete()->GetContactIdForUserId(
+        user, &answers["contact of " + user]);
+    database->autocomplete()->GetContactIdForThreadId(
+        "tttAA00000" + std::to_string(i), &answers["contact in chat " + user]);
+    database->autocomplete()->GetCompanyMemberIdForUserId(
+        user, &answers["company member " + user]);
+    database->local_indexes()->GetWorkgroupMemberId(
+        user, &answers["workgroup member " + user]);
+  }
+  for (const char* name :
+       {"Contact/site", "Contact/sharing", "AddressBookContact/site",
+        "AddressBookContact/affinity"}) {
+    std::vector<std::string> ids;
+    database->local_indexes()->ReadIndex(name, &ids);
+    for (const std::string& id : ids) answers[name] += id + " ";
+  }
+  return answers;
+}
+
+// Some records come in two versions, of which the older may come last.
+TEST(Start, AnswersAsBeforeInWhateverOrderRecordsCame) {
+  std::vector<std::string> records = {
+      "users { id: 'uuuAE000001' name: 'Me' company_id: 'cccAc000001'"
+      "  company_data { id: 'cccAc000001' } sequence: 1",
+      "companies { id: 'cccAc000001' domain: 'work.example' sequence: 1",
+      "companies { id: 'cccAc000001' domain: 'work.test' sequence: 2",
+      "service_imports { id: 'iiiAZ000001' sequence: 1"
+      "  contacts { name: 'Eve' emails: 'eve@work.test' }"
+      "  contacts { name: 'Fay' emails: 'fay@home.test' }",
+      // Ann is a user, Ben a disabled one, Cleo none; Dora was deleted.
+      "users { id: 'uuuAE000002' name: 'Ann' sequence: 1",
+      "users { id: 'uuuAE000002' name: 'Anna' sequence: 2",
+      "users { id: 'uuuAE000003' name: 'Ben' disabled: true sequence: 1",
+      "users { id: 'uuuAE000005' name: 'Dora' deleted: true sequence: 1",
+      "contacts { id: 'cccAJ000006' user_id: 'uuuAE000002' deleted: true"
+      "  affinity: 4 thread_id: 'tttAA000006' sequence: 2",
+      "contacts { id: 'cccAJ000006' user_id: 'uuuAE000002' affinity: 4"
+      "  thread_id: 'tttAA000006' sequence: 1",
+  };
+  const char* const names[] = {"Ann", "Ben", "Cleo", "Dora"};
+  for (int i = 2; i <= 5; ++i) {
+    const std::string number = std::to_string(i);
+    const std::string user = " user_id: 'uuuAE00000" + number + "' sequence: ";
+    records.push_back("contacts { id: 'cccAJ00000" + number +
+                      "' affinity: " + number + " thread_id: 'tttAA00000" +
+                      number + "'" + user + "1");
+    records.push_back("company_members { id: 'mmmAd00000" + number +
+                      "' company_id: 'cccAc000001' name: '" + names[i - 2] +
+                      "' email_address: 'a" + number + "@work.test'" + user +
+                      "1");
+    records.push_back("company_members { id: 'mmmAd00001" + number +
+                      "' company_id: 'cccAc000001' level: REMOVED" + user +
+                      "1");
+    records.push_back("workgroup_members { id: 'mmmAS00000" + number + "'" +
+                      user + "1");
+    records.push_back("workgroup_members { id: 'mmmAS00001" + number + "'" +
+                      user + "1");
+    records.push_back("workgroup_members { id: 'mmmAS00001" + number +
+                      "' level: REMOVED" + user + "2");
+  }
+  std::mt19937 random;
+  for (int round = 0; round < 25; ++round) {
+    std::shuffle(records.begin(), records.end(), random);
+    TestDatabase database;
+    ASSERT_TRUE(Start(database));
+    std::string order;
+    for (const std::string& record : records) {
+      order += record + " }\n";
+      ASSERT_TRUE(database.Apply("payloads { " + record +
+                                     " root_id: 'uuuAE000001' part_checksum: 5 "
+                                     "} }",
+                                 Source::PARTIAL));
+    }
+    const auto before = AnswersAboutPeople(database);
+    EXPECT_NE(before.at("search for 'cleo'"), "");
+    database.Open();
+    ASSERT_TRUE(Start(database));
+    ASSERT_EQ(before, AnswersAboutPeople(database)) << order;
+  }
 }
 
 }  // namespace

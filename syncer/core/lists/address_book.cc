@@ -27,23 +27,23 @@ void AddMissing(const Strings& strings, Strings* target) {
 
 // "@" and each domain of the user's company. An address is the company's when
 // one of them stands anywhere in it, not only at its end.
-std::vector<std::string> CompanySuffixes(const Storage& storage,
-                                         const std::string& user_id) {
+std::set<std::string> CompanySuffixes(const Storage& storage,
+                                      const std::string& user_id) {
   const auto user = storage.Read<User>(user_id);
   if (!user || !user->has_company_id()) return {};
   const auto company = storage.Read<Company>(user->company_id());
   if (!company) return {};
-  std::vector<std::string> suffixes;
-  if (company->has_domain()) suffixes.push_back("@" + company->domain());
+  std::set<std::string> suffixes;
+  if (company->has_domain()) suffixes.insert("@" + company->domain());
   for (const std::string& domain : company->additional_domains()) {
-    suffixes.push_back("@" + domain);
+    suffixes.insert("@" + domain);
   }
   return suffixes;
 }
 
 // Without suffixes everybody counts as a colleague.
 bool IsColleague(const AddressBookContact& contact,
-                 const std::vector<std::string>& suffixes) {
+                 const std::set<std::string>& suffixes) {
   if (suffixes.empty()) return true;
   for (const std::string& email : contact.emails()) {
     for (const std::string& suffix : suffixes) {
@@ -67,6 +67,14 @@ void LocalIndexes::SetServiceImports(std::vector<ServiceImport> imports,
   Lock lock(&mutex_);
   service_imports_ = std::move(imports);
   UpdateAddressBookContacts(storage, changes);
+}
+
+void LocalIndexes::UpdateCompanyDomains(Storage* storage, Changes* changes) {
+  Lock lock(&mutex_);
+  if (company_suffixes_ &&
+      *company_suffixes_ != CompanySuffixes(*storage, user_id_)) {
+    UpdateAddressBookContacts(storage, changes);
+  }
 }
 
 bool LocalIndexes::GetAddressBookContact(const std::string& key,
@@ -102,7 +110,8 @@ void LocalIndexes::UpdateAddressBookContacts(Storage* storage,
         return order != 0 ? order < 0 : contact->name() < other->name();
       });
 
-  const std::vector<std::string> suffixes = CompanySuffixes(*storage, user_id_);
+  const std::set<std::string>& suffixes =
+      company_suffixes_.emplace(CompanySuffixes(*storage, user_id_));
   auto all = std::make_shared<std::vector<std::string>>();
   auto site = std::make_shared<std::vector<std::string>>();
   for (const AddressBookEntry& contact : address_book_) {

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <utility>
@@ -111,11 +112,14 @@ class LocalIndexes {
 
   // The address book: everybody whom the user could invite, merged from the
   // stored imports of outside services and the contacts of the device. Setting
-  // either computes it anew.
+  // either computes it anew, and so does a change of the domains by which it
+  // knows colleagues: call UpdateCompanyDomains after writing the signed-in
+  // user or a company.
   void SetDeviceContacts(std::vector<proto::users::AddressBookContact> contacts,
                          Storage* storage, Changes* changes);
   void SetServiceImports(std::vector<ServiceImport> imports, Storage* storage,
                          Changes* changes);
+  void UpdateCompanyDomains(Storage* storage, Changes* changes);
   // By e-mail address or phone number.
   bool GetAddressBookContact(const std::string& key,
                              proto::users::AddressBookContact* contact);
@@ -164,6 +168,8 @@ class LocalIndexes {
   std::map<std::string, AddressBookEntry> address_book_by_key_;
   std::vector<proto::users::AddressBookContact> device_contacts_;
   std::vector<ServiceImport> service_imports_;
+  // What the address book was made with; none before that.
+  std::optional<std::set<std::string>> company_suffixes_;
 };
 
 }  // namespace syncer

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "syncer/core/autocomplete/autocomplete.h"
 #include "syncer/core/base/id.h"
 #include "testing/local_data.h"
@@ -343,6 +345,56 @@ TEST_F(HooksTest, LookUpsFollowTheRecords) {
     EXPECT_TRUE(data_.local_indexes->GetThreadIdForDocId("dddAB000001", &id));
     EXPECT_EQ(id, kThread);
     data_.Reopen();
+  }
+}
+
+// The address book knows colleagues by the domains of the user's company.
+TEST_F(HooksTest, TheAddressBookFollowsTheDomainsOfTheCompany) {
+  auto user = Record<User>("id: 'uuuAE000001' company_id: 'cccAc000001'");
+  auto other = Record<User>("id: 'uuuAE000002' company_id: 'cccAc000002'");
+  auto import = Record<ServiceImport>(
+      "id: 'iiiAZ000001' contacts { name: 'Ann' emails: 'ann@acme.com' } "
+      "contacts { name: 'Bo' emails: 'bo@home.org' }");
+  Write({&user, &import});
+  const Ids all = {"ann@acme.com", "bo@home.org"};
+  EXPECT_EQ(Read("AddressBookContact/site"), all);
+
+  auto company = Record<Company>("id: 'cccAc000001' domain: 'acme.com'");
+  auto named =
+      Record<Company>("id: 'cccAc000001' domain: 'acme.com' name: 'Acme'");
+  auto larger = Record<Company>(
+      "id: 'cccAc000001' domain: 'acme.com' additional_domains: 'home.org'");
+  auto other_company = Record<Company>("id: 'cccAc000002' domain: 'home.org'");
+  auto renamed = user;
+  renamed.set_name("Me");
+  auto moved = user;
+  moved.set_company_id("cccAc000002");
+  const struct {
+    AnyRecord* written;
+    bool is_made_anew;
+    Ids colleagues;
+  } cases[] = {
+      {&company, true, {"ann@acme.com"}},
+      {&company, false, {"ann@acme.com"}},
+      {&named, false, {"ann@acme.com"}},
+      {&other_company, false, {"ann@acme.com"}},
+      {&other, false, {"ann@acme.com"}},
+      {&renamed, false, {"ann@acme.com"}},
+      {&moved, true, {"bo@home.org"}},
+      {&user, true, {"ann@acme.com"}},
+      {&larger, true, all},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.written->ShortDebugString());
+    ChangesData told;
+    Write({c.written}).Serialize(&told);
+    const auto& lists = told.indexes();
+    EXPECT_EQ(std::any_of(lists.begin(), lists.end(),
+                          [](const auto& list) {
+                            return list.index_id() == "AddressBookContact/site";
+                          }),
+              c.is_made_anew);
+    EXPECT_EQ(Read("AddressBookContact/site"), c.colleagues);
   }
 }
 

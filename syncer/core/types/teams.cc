@@ -65,6 +65,15 @@ class WorkgroupMember
   }
 };
 
+class Company : public KnownType<syncer::Company, proto::id::COMPANY> {
+ public:
+  void AddToLocalIndexes(const AnyRecord&, Storage* storage,
+                         LocalIndexes* local_indexes,
+                         Changes* changes) const override {
+    local_indexes->UpdateCompanyDomains(storage, changes);
+  }
+};
+
 class CompanyMember
     : public KnownType<syncer::CompanyMember, proto::id::COMPANY_MEMBER> {
  public:
@@ -120,8 +129,7 @@ class InvitedCompanyMember
 }  // namespace
 
 Types TeamTypes() {
-  return {new Workgroup, new WorkgroupMember,
-          new KnownType<syncer::Company, proto::id::COMPANY>, new CompanyMember,
+  return {new Workgroup, new WorkgroupMember, new Company, new CompanyMember,
           new InvitedCompanyMember};
 }
 

@@ -53,14 +53,19 @@ std::optional<int64_t> ReadSignalsUsec(const Storage& storage,
 
 class User : public KnownType<syncer::User, proto::id::USER> {
  public:
-  void AddToLocalIndexes(const AnyRecord& record, Storage*,
+  void AddToLocalIndexes(const AnyRecord& record, Storage* storage,
                          LocalIndexes* local_indexes,
                          Changes* changes) const override {
     const syncer::User& user = Cast(record);
     local_indexes->autocomplete()->UpdateUser(user);
-    if (user.id() == local_indexes->user_id() &&
-        user.seen_signals_usec() != local_indexes->seen_signals_usec()) {
-      UpdateUnseenSignals({}, user.seen_signals_usec(), local_indexes, changes);
+    if (user.id() == local_indexes->user_id()) {
+      // The company may be another one.
+      local_indexes->UpdateContactSiteAndSharing(storage, changes);
+      local_indexes->UpdateCompanyDomains(storage, changes);
+      if (user.seen_signals_usec() != local_indexes->seen_signals_usec()) {
+        UpdateUnseenSignals({}, user.seen_signals_usec(), local_indexes,
+                            changes);
+      }
     }
     // A later time counts, whoever's record tells it.
     if (user.read_signals_usec() > local_indexes->read_signals_usec()) {
