@@ -43,6 +43,30 @@ TEST(PositionPath, FollowsFirstParents) {
   EXPECT_EQ(ComputePositionPath(&a, kCases[0].sections), "-a");
 }
 
+// The server may send positions of any length, and each section below one has
+// it in its path.
+TEST(PositionPath, EndsAtAWholeCharacter) {
+  constexpr size_t kMax = kMaxPositionPathSize;
+  const struct {
+    std::string outer;
+    std::string inner;
+    std::string path;
+  } kCases[] = {
+      {std::string(kMax - 2, 'a'), "b", std::string(kMax - 2, 'a') + "-b"},
+      {std::string(kMax - 2, 'a'), "bc", std::string(kMax - 2, 'a') + "-b"},
+      {std::string(kMax, 'a'), "b", std::string(kMax, 'a')},
+      {std::string(kMax + 9, 'a'), "b", std::string(kMax, 'a')},
+      {std::string(kMax - 1, 'a') + "é", "b", std::string(kMax - 1, 'a')},
+      {std::string(kMax - 3, 'a'), "😀b", std::string(kMax - 3, 'a') + "-"},
+  };
+  for (const auto& test : kCases) {
+    Section outer = MakeSection(test.outer, {});
+    const Section inner = MakeSection(test.inner, {"outer"});
+    EXPECT_EQ(ComputePositionPath(&inner, {{"outer", &outer}}), test.path)
+        << test.outer.size() << " " << test.inner;
+  }
+}
+
 TEST(PositionPath, EndsWhereParentsGoInACircle) {
   Section a = MakeSection("a", {"b-id"});
   Section b = MakeSection("b", {"a-id"});

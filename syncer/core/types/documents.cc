@@ -4,6 +4,7 @@
 #include "syncer/core/base/id.h"
 #include "syncer/core/base/log.h"
 #include "syncer/core/lists/local_indexes.h"
+#include "syncer/core/storage/position_path.h"
 #include "syncer/core/storage/storage.h"
 #include "syncer/core/types/known_type.h"
 #include "syncer/core/types/predicates.h"
@@ -61,6 +62,27 @@ class Section : public KnownType<syncer::Section, proto::id::SECTION> {
     return section.is_antimatter_section() ? 0 : section.part_checksum();
   }
 
+  void UpdateIndexes(leveldb::WriteBatch* batch, Storage* storage,
+                     const std::string& user_id, const AnyRecord& record,
+                     bool remove, Changes* changes) const override {
+    KnownType::UpdateIndexes(batch, storage, user_id, record, remove, changes);
+    const syncer::Section& section = Cast(record);
+    const std::string& path = section.position_path();
+    if (!remove || path.size() <= kMaxPositionPathSize) return;
+    // Stores may hold keys with the whole path, all of a section or none. To
+    // delete many that are not there would take as much memory as they would.
+    const std::vector<IndexEntry> entries = Entries(section);
+    const std::string name =
+        storage->ReplacementOfIndex(entries[0].name).value_or(entries[0].name);
+    std::string id;
+    const std::string key = Index::MakeKey(name, path, section.id());
+    if (!storage->db()->Get(key, &id).ok()) return;
+    for (const IndexEntry& entry : entries) {
+      WriteEntry(batch, *storage, changes, entry.name, section.id(), path,
+                 /*remove=*/true);
+    }
+  }
+
   // Of these lists the editor knows only the document's.
   void AddIndexChanges(const AnyRecord& record,
                        Changes* changes) const override {
@@ -86,11 +108,12 @@ class Section : public KnownType<syncer::Section, proto::id::SECTION> {
   std::vector<IndexEntry> Entries(
       const syncer::Section& section) const override {
     const bool listed = IsListed(section);
+    const std::string sort_key =
+        section.position_path().substr(0, kMaxPositionPathSize);
     std::vector<IndexEntry> entries = {
-        {"Section/" + section.document_id(), section.position_path(), listed}};
+        {"Section/" + section.document_id(), sort_key, listed}};
     for (const std::string& parent_id : section.parents().ids()) {
-      entries.push_back(
-          {"Section/child/" + parent_id, section.position_path(), listed});
+      entries.push_back({"Section/child/" + parent_id, sort_key, listed});
     }
     return entries;
   }

@@ -152,6 +152,51 @@ TEST(ListsTest, Sections) {
         {"Section/D/b"}}});
 }
 
+// Paths of any length may come, and a section may name any number of parents.
+TEST(ListsTest, SectionsWithLongPaths) {
+  const std::string start(4096, 'b');
+  const std::string fields =
+      "document_id: 'D' parents { ids: 'P' } position_path: '";
+  ExpectLists("cccAC000001",
+              {{fields + start + "'",
+                {"Section/D/" + start, "Section/child/P/" + start}},
+               {fields + start + "c'",
+                {"Section/D/" + start, "Section/child/P/" + start}},
+               {fields + start + "d' deleted: true", {}}});
+
+  LocalData data;
+  Changes changes(Changes::SERVER);
+  const auto first = Parse("cccAC000001", fields + start + "b'");
+  const auto second = Parse("cccAC000002", fields + start + "a'");
+  ASSERT_TRUE(data.storage->Write({first.get(), second.get()}, &changes));
+  EXPECT_EQ(data.Ids("Section/D"), (Lists{"cccAC000001", "cccAC000002"}));
+  // As stores have them that know no limit.
+  leveldb::WriteBatch batch;
+  for (const char* name : {"Section/D", "Section/child/P"}) {
+    Index::Write(&batch, &changes, name, "cccAC000001", start, /*remove=*/true);
+    Index::Write(&batch, &changes, name, "cccAC000001", start + "b",
+                 /*remove=*/false);
+  }
+  ASSERT_TRUE(data.db->Write(&batch).ok());
+  ASSERT_TRUE(data.storage->Write(
+      Parse("cccAC000001", "document_id: 'D' position_path: 'c'").get(),
+      &changes));
+  EXPECT_EQ(AllLists(data), (Lists{"Section/D/" + start, "Section/D/c",
+                                   "Section/child/P/" + start}));
+
+  Section section;
+  section.set_id("cccAC000003");
+  section.set_position_path(std::string(100000, 'a'));
+  for (int i = 0; i < 20; ++i) section.mutable_parents()->add_ids("P");
+  for (const bool remove : {false, true}) {
+    batch.Clear();
+    Type::Get(proto::id::SECTION)
+        .UpdateIndexes(&batch, data.storage.get(), LocalData::kUserId, section,
+                       remove, &changes);
+    EXPECT_LT(batch.ApproximateSize(), section.position_path().size());
+  }
+}
+
 TEST(ListsTest, Folders) {
   ExpectLists("fffAO000001",
               {{"affinity: 0.5 deleted: true is_root_shared_folder: true",
