@@ -349,6 +349,15 @@ TEST_F(AutocompleteTest, ReplacedTemporaryIdsAreGone) {
   EXPECT_TRUE(index_.GetAffinity(temp_folder, &affinity));
 }
 
+// Whoever wrote a thread may have put the id of any other into it.
+TEST_F(AutocompleteTest, OnlyTemporaryIdsAreReplaced) {
+  index_.AddThread(MakeThread(kThread, "Plans"));
+  Thread other = MakeThread("tttAA000002", "Plans");
+  other.set_temp_id(kThread);
+  index_.AddThread(other);
+  EXPECT_EQ(Find("plans", DOCUMENT), (Ids{kThread, "tttAA000002"}));
+}
+
 TEST_F(AutocompleteTest, FoldersAreKnownUnderTheirPresentRoot) {
   index_.AddFolder(MakeFolder("b", "Plans", "old,x,b"));
   index_.AddFolder(MakeFolder("a", "Plans", "old"));

@@ -108,7 +108,7 @@ void Autocomplete::IndexThread(uint32_t number, const Thread& thread,
         thread.id());
   SetId(&thread_slug_ids_, thread.url_slug(), thread.id());
 
-  if (thread.has_temp_id() && thread.temp_id() != thread.id()) {
+  if (ID::IsTempId(thread.temp_id()) && thread.temp_id() != thread.id()) {
     const uint32_t replaced = index_->FindThread(thread.temp_id());
     if (replaced != kNone) HideThread(replaced);
   }
