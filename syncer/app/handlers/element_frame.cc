@@ -89,43 +89,44 @@ std::string Versioned(const std::string& url) {
   return Attribute(url + separator + "ver=" + version);
 }
 
-// The file for the first of the user's languages that there is one for: by its
-// whole name, else by its first two letters.
-std::string SelectLocalizedFile(
-    const std::string& default_name, const GetElementFrame_Request& request,
-    const std::map<std::string, std::string>& files) {
-  for (const std::string& code : request.language_codes()) {
-    const auto exact = files.find(code);
-    if (exact != files.end()) return exact->second;
-    if (code.size() < 2) continue;
-    for (const auto& [language, name] : files) {
-      if (language.size() >= 2 && language.compare(0, 2, code, 0, 2) == 0) {
-        return name;
+// The localized files of all scripts. Each is named after the hash of its
+// original and a language: "dist/HASH-fr-BE.js".
+class LocalizedFiles {
+ public:
+  explicit LocalizedFiles(const ElementResourceManifest& manifest) {
+    constexpr size_t kExtensionSize = 3;
+    for (const auto& file : manifest.localized_js_files()) {
+      const std::string& name = file.name();
+      if (name.size() < kExtensionSize) continue;
+      names_[name.substr(0, name.size() - kExtensionSize)] = name;
+    }
+  }
+
+  // The file for the first of the user's languages that there is one for: by
+  // its whole name, else by its first two letters. English is the original.
+  std::string Select(const proto::elements::StaticResource& js_file,
+                     const GetElementFrame_Request& request) const {
+    const std::string prefix = "dist/" + js_file.hash() + "-";
+    for (const std::string& code : request.language_codes()) {
+      if (code.empty()) continue;
+      if (code == "en") break;
+      const auto exact = names_.find(prefix + code);
+      if (exact != names_.end()) return exact->second;
+      if (code.size() < 2) continue;
+      const std::string language = code.substr(0, 2);
+      if (language == "en") break;
+      const auto first = names_.lower_bound(prefix + language);
+      if (first != names_.end() &&
+          first->first.starts_with(prefix + language)) {
+        return first->second;
       }
     }
+    return js_file.name();
   }
-  return default_name;
-}
 
-// Localized files are named after the hash of the original:
-// "dist/HASH-fr-BE.js".
-std::string LocalizedName(const proto::elements::StaticResource& js_file,
-                          const GetElementFrame_Request& request,
-                          const ElementResourceManifest& manifest) {
-  constexpr size_t kExtensionSize = 3;
-  const std::string prefix = "dist/" + js_file.hash() + "-";
-  std::map<std::string, std::string> files;  // by language
-  for (const auto& file : manifest.localized_js_files()) {
-    const std::string& name = file.name();
-    if (name.starts_with(prefix) &&
-        name.size() > prefix.size() + kExtensionSize) {
-      files[name.substr(prefix.size(),
-                        name.size() - prefix.size() - kExtensionSize)] = name;
-    }
-  }
-  files["en"] = js_file.name();
-  return SelectLocalizedFile(js_file.name(), request, files);
-}
+ private:
+  std::map<std::string, std::string> names_;  // by the name without extension
+};
 
 std::string Preload(const GetElementFrame_Request& request,
                     const std::string& name) {
@@ -209,9 +210,10 @@ std::string ElementFramePage(const GetElementFrame_Request& request,
     css_files +=
         "<link rel='stylesheet' href='" + Attribute(file.name()) + "'>";
   }
+  const LocalizedFiles localized_files(manifest);
   std::string js_preloads;
   for (const auto& file : manifest.js_files()) {
-    js_preloads += Preload(request, LocalizedName(file, request, manifest));
+    js_preloads += Preload(request, localized_files.Select(file, request));
   }
   const std::string base_href =
       !request.dev_base_href().empty()

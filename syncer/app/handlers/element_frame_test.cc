@@ -4,6 +4,7 @@
 #include <re2/re2.h>
 
 #include <cstdlib>
+#include <ctime>
 
 #include "handlers.pb.h"
 #include "syncer.pb.h"
@@ -118,6 +119,21 @@ TEST(ElementFrame, PreloadsScriptsInTheUsersLanguage) {
     EXPECT_TRUE(RE2::PartialMatch(page, "rel='preload' href='([^']*)'", &file));
     EXPECT_EQ(file, c.file) << c.languages;
   }
+}
+
+TEST(ElementFrame, TakesAnyNumberOfScripts) {
+  ElementResourceManifest manifest;
+  for (int i = 0; i < 5000; ++i) {
+    manifest.add_js_files()->set_hash("h");
+    manifest.add_localized_js_files()->set_name("dist/h-" + std::to_string(i) +
+                                                ".js");
+  }
+  const auto request = HandlerMessage<GetElementFrame_Request>(
+      "frame_type: VIEW_FRAME language_codes: '4999'");
+  const std::clock_t start = std::clock();
+  std::string page = ElementFramePage(request, ElementConfig(), manifest);
+  EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 2);
+  EXPECT_EQ(RE2::GlobalReplace(&page, "href='dist/h-4999.js'", ""), 5000);
 }
 
 TEST(ElementFrame, PolicyNamesAllSources) {
