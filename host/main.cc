@@ -11,6 +11,7 @@
 // when the options are wrong, and with 10 or more when the engine did not
 // start: 10 and the InitStatus.
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -59,10 +60,13 @@ bool ReadToken(const std::string& path, std::string* token) {
   return !!std::getline(file, *token);
 }
 
-// Makes the folder if it is missing, and tries whether it takes a new one.
+// Makes the folder if it is missing, closed to other users, and tries whether
+// it takes a new one.
 std::error_code PrepareFolder(const std::string& folder) {
   std::error_code error;
+  const mode_t mask = umask(S_IRWXG | S_IRWXO);
   std::filesystem::create_directories(folder, error);
+  umask(mask);
   if (error) return error;
   std::string probe = folder + "/probe_XXXXXX";
   if (mkdtemp(probe.data()) == nullptr) return {errno, std::generic_category()};

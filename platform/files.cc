@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -20,6 +21,13 @@ bool Sync(const std::string& path) {
 }
 
 }  // namespace
+
+std::error_code MakePrivateFolder(const std::string& path) {
+  if (mkdir(path.c_str(), S_IRWXU) == 0) return {};
+  if (errno != EEXIST) return {errno, std::generic_category()};
+  chmod(path.c_str(), S_IRWXU);
+  return {};
+}
 
 bool MoveWithoutReplacing(const std::string& from, const std::string& to) {
   if (!Sync(from)) return false;

@@ -8,6 +8,11 @@
 
 namespace platform {
 
+// Makes a folder that other users of the computer cannot open, or keeps them
+// out of one that is there, as far as the file system can. Only the last folder
+// of the path is made.
+std::error_code MakePrivateFolder(const std::string& path);
+
 // Renames a file within its file system. Fails if `to` exists. After a power
 // failure `to` is there with all of its content or not at all.
 bool MoveWithoutReplacing(const std::string& from, const std::string& to);

@@ -1,14 +1,13 @@
 #include "syncer/app/element_resource_store.h"
 
-#include <sys/stat.h>
 #include <unistd.h>
 
-#include <cerrno>
 #include <filesystem>
 #include <set>
 #include <string_view>
 #include <vector>
 
+#include "platform/files.h"
 #include "syncer.pb.h"
 #include "syncer/app/server_message.h"
 #include "syncer/core/base/log.h"
@@ -40,7 +39,7 @@ bool ElementResourceStore::Initialize() {
   if (state_ != NEW) return state_ == USABLE;
   state_ = UNUSABLE;
   if (resource_directory_.empty()) return false;
-  if (mkdir(resource_directory_.c_str(), 0755) != 0 && errno != EEXIST) {
+  if (platform::MakePrivateFolder(resource_directory_)) {
     LOG(ERROR) << "Couldn't create resource directory: " << resource_directory_;
     return false;
   }

@@ -175,9 +175,14 @@ TEST_F(ElementResourceStoreTest, NeedsAFolder) {
   EXPECT_FALSE(unreachable.Initialize());
   EXPECT_EQ(log.errors(), Lines{"Couldn't create resource directory: " + lost});
 
-  ElementResourceStore fresh(database_.get(), directory_ + "/new");
-  EXPECT_TRUE(fresh.Initialize());
-  EXPECT_TRUE(std::filesystem::is_directory(directory_ + "/new"));
+  // Other users of the computer cannot open it.
+  std::filesystem::permissions(directory_, std::filesystem::perms(0755));
+  for (const std::string& directory : {directory_ + "/new", directory_}) {
+    ElementResourceStore usable(database_.get(), directory);
+    EXPECT_TRUE(usable.Initialize());
+    EXPECT_EQ(std::filesystem::status(directory).permissions(),
+              std::filesystem::perms(0700));
+  }
 }
 
 }  // namespace

@@ -210,7 +210,8 @@ Status DB::Open(const Options& options, const std::string& path,
   if (kind == ROCKSDB) return Status::NotSupported("RocksDB not supported");
   if (kind != LEVELDB) return Status::NotSupported("Unknown DB type");
   leveldb::Env* const env = options.leveldb().env;
-  env->CreateDir(path);
+  // Whoever may open the folder can lock it.
+  platform::MakePrivateFolder(path);
   auto lock = std::make_unique<platform::FolderLock>(path);
   Status status = LockStatus(*lock, path);
   if (status.ok()) status = CheckFiles(path, env);

@@ -219,6 +219,18 @@ TEST_F(DBTest, ALogThatCannotBeReadIsLeftAlone) {
   EXPECT_FALSE(db->WasRepaired());
 }
 
+// Others could read what is in it, and lock it.
+TEST_F(DBTest, OnlyItsUserCanOpenTheFolder) {
+  std::filesystem::create_directory(path("existing"));
+  std::filesystem::permissions(path("existing"), std::filesystem::perms(0755));
+  for (const char* name : {"new", "existing"}) {
+    Open(name);
+    EXPECT_EQ(std::filesystem::status(path(name)).permissions(),
+              std::filesystem::perms(0700))
+        << name;
+  }
+}
+
 // Other programs know only LevelDB's own lock.
 TEST_F(DBTest, ALogInUseIsLeftAlone) {
   leveldb::Options options;

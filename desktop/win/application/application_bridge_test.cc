@@ -345,12 +345,16 @@ TEST(ApplicationBridge, ElementFrames) {
 
 TEST(ApplicationBridge, Logging) {
   DesktopHost host;
+  const fs::path path = host.folder() / "wexa.log";
+  std::ofstream(path).close();
+  fs::permissions(path, fs::perms(0644));
   ApplicationBridge::SetLogFolder(host.folder());
   ApplicationBridge::InitializeLogging();
   ApplicationBridge::InitializeLogging();
+  EXPECT_EQ(fs::status(path).permissions(), fs::perms(0600));
   ApplicationBridge::Log(-1, "a.cc", 1, "f", "odd");
   ApplicationBridge::Log(3, "D:\\src\\a.cc", 42, "f", "x");
-  std::istringstream file(ReadFile(host.folder() / "wexa.log"));
+  std::istringstream file(ReadFile(path));
   Events lines;
   for (std::string line; std::getline(file, line);) {
     EXPECT_EQ(line.find('T'), std::string("2024-03-05").size());

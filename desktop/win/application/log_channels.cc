@@ -1,6 +1,7 @@
 #include "desktop/win/application/log_channels.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <ctime>
@@ -11,6 +12,8 @@
 
 namespace syncer {
 namespace {
+
+constexpr mode_t kOwnerOnly = S_IRUSR | S_IWUSR;
 
 struct Level {
   const char* name;
@@ -65,9 +68,12 @@ void CLRLogChannel::AddMessage(const LogMessage& message) {
 FileLogChannel::FileLogChannel(const std::string& folder)
     : path_(Absolute(folder + "/wexa.log")),
       file_(open(path_.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC,
-                 0666)) {
+                 kOwnerOnly)) {
+  struct stat status;
   if (file_ < 0) {
     Write(STDERR_FILENO, "ERROR Could not open log file for output.\n");
+  } else if (fstat(file_, &status) == 0 && S_ISREG(status.st_mode)) {
+    fchmod(file_, kOwnerOnly);  // the name may also lead to a device
   }
 }
 

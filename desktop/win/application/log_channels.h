@@ -19,8 +19,8 @@ class CLRLogChannel : public Log::Channel {
 };
 
 // The same lines, with the local time before them, at the end of the file
-// "wexa.log". Several processes may write to it. After a failed write the
-// channel keeps silent.
+// "wexa.log", which no other user can read. Several processes may write to it.
+// After a failed write the channel keeps silent.
 class FileLogChannel : public Log::Channel {
  public:
   explicit FileLogChannel(const std::string& folder);
