@@ -45,13 +45,15 @@ bool ElementResourceStore::Initialize() {
   }
   state_ = USABLE;
 
+  const db::ReadWatch watch;
   std::vector<Parcel> manifests;
   if (!database_->ReadElementResourceManifestParcels(&manifests)) return true;
   bool all_read = true;
   for (const Parcel& manifest : manifests) {
     all_read &= ExtractHashes(manifest, &hashes_[manifest.key()]);
   }
-  if (all_read) Clean();
+  // A manifest that the disk did not give today may be there at the next start.
+  if (all_read && !watch.failed()) Clean();
   return true;
 }
 

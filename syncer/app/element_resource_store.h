@@ -28,8 +28,9 @@ class ElementResourceStore {
   ElementResourceStore(Database* database,
                        const std::string& resource_directory);
 
-  // Reads the stored manifests and deletes the files that none of them names.
-  // Does it once; answers each time whether the files can be used.
+  // Reads the stored manifests and, if it could read them all, deletes the
+  // files that none of them names. Does it once; answers each time whether the
+  // files can be used.
   bool Initialize();
 
   // Appends the path of a resource's file. False when there is none here.

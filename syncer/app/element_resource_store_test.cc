@@ -10,8 +10,10 @@
 #include "syncer.pb.h"
 #include "syncer/core/base/bytes.h"
 #include "syncer/core/database/test_database.h"
+#include "syncer/core/storage/keys.h"
 #include "testing/log_lines.h"
 #include "testing/record.h"
+#include "testing/store_files.h"
 
 namespace syncer {
 namespace {
@@ -126,6 +128,22 @@ TEST_F(ElementResourceStoreTest, DeletesNothingWhenAManifestIsUnreadable) {
   AddFile("E-h1");
   EXPECT_EQ(FileOf("E", "0", "a"), "E-h1");
   EXPECT_EQ(Files().size(), 2u);
+}
+
+TEST_F(ElementResourceStoreTest, DeletesNothingWhenTheDiskFails) {
+  // Large enough for blocks of their own.
+  const std::string more =
+      "css_files { name: '" + std::string(5000, 'b') + "' }";
+  Store(Manifest("E", "js_files { name: 'a' hash: 'h1' }" + more));
+  Store(Manifest("F", "js_files { name: 'a' hash: 'h2' }" + more));
+  database_->storage()->db()->leveldb()->CompactRange(nullptr, nullptr);
+  const std::string table = StoreFiles(database_.path(), ".ldb").back();
+  const std::string key = ParcelKey(Parcel::ELEMENT_RESOURCE_MANIFEST, "E");
+  FlipBit(table, TableFile(table).BlockOf(key) + 100);
+  for (const char* name : {"E-h1", "F-h2"}) AddFile(name);
+  EXPECT_EQ(FileOf("F", "0", "a"), "F-h2");
+  EXPECT_EQ(FileOf("E", "0", "a"), "");  // not known
+  EXPECT_EQ(Files(), (Names{"E-h1", "F-h2"}));
 }
 
 TEST_F(ElementResourceStoreTest, DeletesNothingWithoutAManifest) {
