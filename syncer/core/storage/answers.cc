@@ -404,7 +404,7 @@ bool Storage::AnswerMerge::MergeRow(const CellRow& row) {
   for (const auto& [col_id, cells] : row.cells) {
     columns.insert(col_id);
     for (const Section* cell : cells) {
-      if (!cell->temp_id().empty()) {
+      if (ID::HasTempCellSectionPrefix(cell->temp_id())) {
         changes_->AddTempId(cell->temp_id(), cell->id());
       }
     }

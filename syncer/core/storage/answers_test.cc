@@ -280,6 +280,7 @@ TEST_F(AnswersTest, CellsFollowTheirThreadRowAndColumn) {
   EXPECT_EQ(chunk.rows(0).cells(0).col_id(), "cccAC000001");
   EXPECT_EQ(chunk.rows(0).cells(0).cell_section().id(),
             "s:rrrAC000001;cccAC000001");
+  EXPECT_TRUE(changes_.temp_ids().contains("temp:s:temp:C1;temp:C2"));
 
   // The editor still names the column as it knew it.
   EXPECT_TRUE(UpdateFromEditor(
@@ -292,6 +293,13 @@ TEST_F(AnswersTest, CellsFollowTheirThreadRowAndColumn) {
   ASSERT_EQ(chunk.rows(0).cells_size(), 1);
   EXPECT_EQ(chunk.rows(0).cells(0).col_id(), "cccAC000001");
   EXPECT_EQ(chunk.rows(0).cells(0).cell_section().alt_rtml(), "c");
+
+  // Whoever typed in a cell before may have left it any id as its former one.
+  EXPECT_TRUE(Answer(Claim(),
+                     "document_cell_sections { thread_id: 'tttAA000001' "
+                     "  cell_sections { sequence: 9 temp_id: 'tttAA000002' "
+                     "    id: 's:rrrAC000001;cccAC000001' } }"));
+  EXPECT_FALSE(changes_.temp_ids().contains("tttAA000002"));
 }
 
 // Cells that were typed while their thread and row were saved go with these at
