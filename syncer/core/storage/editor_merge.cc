@@ -162,6 +162,7 @@ class EditedDocument {
   std::map<std::string, Section*> sections_;
   std::vector<AnyRecord*> changed_;
   std::set<const Section*> changed_set_;
+  std::set<const Section*> with_parents_;  // whose own were looked for
   std::set<std::string> touched_container_ids_;
 };
 
@@ -242,8 +243,7 @@ void EditedDocument::AddChanged(Section* section) {
 
 // Reads the sections that a path is made of, as far as the document lists them.
 void EditedDocument::LoadParents(const Section* section) {
-  std::set<const Section*> passed;
-  while (section != nullptr && passed.insert(section).second) {
+  while (section != nullptr && with_parents_.insert(section).second) {
     for (const std::string& id : section->parents().ids()) {
       if (sections_.contains(id)) continue;
       auto parent = storage_->Read<Section>(id);
