@@ -8,6 +8,7 @@
 #include "syncer/core/base/bytes.h"
 #include "syncer/core/base/log.h"
 #include "syncer/core/changes.h"
+#include "syncer/core/storage/records.h"
 
 namespace syncer {
 
@@ -24,19 +25,6 @@ bool Parse(const std::string& binary, FromJs* message) {
   return message->ParsePartialFromString(binary) && message->IsInitialized();
 }
 
-// A call of a handler that this engine doesn't know reads as one of the first
-// handler: its number stands among the unknown fields.
-bool HasUnknownHandler(const syncer::CallHandler::Request& request) {
-  const auto& fields = request.unknown_fields();
-  for (int i = 0; i < fields.field_count(); ++i) {
-    if (fields.field(i).number() ==
-        syncer::CallHandler::Request::kHandlerFieldNumber) {
-      return !request.has_handler();
-    }
-  }
-  return false;
-}
-
 // The search while the user types asks the server only when told to, and its
 // local part must not wait for the other.
 bool AsksServer(const syncer::CallHandler::Request& request) {
@@ -51,7 +39,8 @@ bool AsksServer(const syncer::CallHandler::Request& request) {
 bool RunHandler(const Workspace& workspace,
                 const syncer::CallHandler::Request& request,
                 std::string* response_binary, Changes* changes) {
-  return !HasUnknownHandler(request) &&
+  // An unknown handler would read as the first one.
+  return !HasUnknownValue(request, request.kHandlerFieldNumber) &&
          workspace.application->handlers()->Call(request.handler(),
                                                  request.request_binary(),
                                                  response_binary, changes);
