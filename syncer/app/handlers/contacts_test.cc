@@ -9,18 +9,7 @@ namespace {
 
 using namespace proto::handlers;  // the requests and responses
 
-class ContactsTest : public HandlerTest {
- protected:
-  template <typename Request, typename Response>
-  std::string Answer(bool (Handlers::*method)(const Request&, Response*,
-                                              Changes*),
-                     const std::string& request) {
-    Response response;
-    EXPECT_TRUE(
-        engine_.Call(method, HandlerMessage<Request>(request), &response));
-    return HandlerText(response);
-  }
-};
+class ContactsTest : public HandlerTest {};
 
 TEST_F(ContactsTest, AreFoundByTheirUserOrChat) {
   Store<Contact>(
@@ -36,41 +25,41 @@ TEST_F(ContactsTest, AreFoundByTheirUserOrChat) {
       {"", ""},
   };
   for (const auto& c : cases) {
-    EXPECT_EQ(Answer(&Handlers::ContactGet, c.request), c.response)
+    EXPECT_EQ(HandlerText(Call(&Handlers::ContactGet, c.request)), c.response)
         << c.request;
   }
 }
 
 TEST_F(ContactsTest, OfTheDeviceAreHeldUntilTheNextOnes) {
-  Answer(&Handlers::SaveDeviceContacts,
-         "contacts { name: 'a' emails: 'a@x' phone_numbers: '1' }");
+  Call(&Handlers::SaveDeviceContacts,
+       "contacts { name: 'a' emails: 'a@x' phone_numbers: '1' }");
   ChangesData data;
   engine_.changes.Serialize(&data);
   std::set<std::string> indexes;
   for (const auto& index : data.indexes()) indexes.insert(index.index_id());
   EXPECT_EQ(indexes, (std::set<std::string>{"AddressBookContact/affinity",
                                             "AddressBookContact/site"}));
-  const std::string found = Answer(&Handlers::AddressBookContactGet,
-                                   "infos: 'b@x' infos: '1' infos: 'a@x'");
+  const std::string found =
+      HandlerText(Call(&Handlers::AddressBookContactGet,
+                       "infos: 'b@x' infos: '1' infos: 'a@x'"));
   EXPECT_NE(found.find("name: \"a\""), std::string::npos);
   EXPECT_EQ(found.find("b@x"), std::string::npos);
-  Answer(&Handlers::SaveDeviceContacts, "");
-  EXPECT_EQ(Answer(&Handlers::AddressBookContactGet, "infos: 'a@x'"), "");
+  Call(&Handlers::SaveDeviceContacts, "");
+  EXPECT_EQ(HandlerText(Call(&Handlers::AddressBookContactGet, "infos: 'a@x'")),
+            "");
 }
 
 TEST_F(ContactsTest, RemovesContactsAndNothingElse) {
   Store<Contact>({"id: 'cccAJ000001'"});
   Store<Thread>({"id: 'tttAA000001' title: 'a'"});
   const std::string thread = ToBytes(*engine_.Read<Thread>("tttAA000001"));
-  RemoveContact_Request request;
-  for (const char* id : {"tttAA000001", "cccAJ000002", ""}) {
-    request.set_contact_id(id);
-    EXPECT_FALSE(engine_.Call(&Handlers::RemoveContact, request)) << id;
+  for (const char* request :
+       {"contact_id: 'tttAA000001'", "contact_id: 'cccAJ000002'", ""}) {
+    EXPECT_FALSE(Succeeds(&Handlers::RemoveContact, request)) << request;
   }
   EXPECT_EQ(ToBytes(*engine_.Read<Thread>("tttAA000001")), thread);
 
-  request.set_contact_id("cccAJ000001");
-  EXPECT_TRUE(engine_.Call(&Handlers::RemoveContact, request));
+  Call(&Handlers::RemoveContact, "contact_id: 'cccAJ000001'");
   EXPECT_EQ(Written(), Texts{"contacts id: 'cccAJ000001' sequence: 1 "
                              "deleted: true dirty: 3"});
 }

@@ -1,5 +1,4 @@
 #include "syncer/app/handlers/handler_fixture.h"
-#include "testing/handler_text.h"
 
 namespace syncer {
 namespace {
@@ -13,8 +12,7 @@ class FoldersTest : public HandlerTest {
   void ExpectRefusal(bool (Handlers::*method)(const Request&, Response*,
                                               Changes*),
                      const std::string& request) {
-    EXPECT_FALSE(engine_.Call(method, HandlerMessage<Request>(request)))
-        << Request().GetTypeName();
+    EXPECT_FALSE(Succeeds(method, request)) << Request().GetTypeName();
     EXPECT_TRUE(engine_.changes.empty(false));
   }
 };

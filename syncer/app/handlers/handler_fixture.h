@@ -11,6 +11,7 @@
 
 #include "syncer/core/base/clock.h"
 #include "testing/engine.h"
+#include "testing/handler_text.h"
 #include "testing/save_echo.h"
 
 namespace syncer {
@@ -18,7 +19,9 @@ namespace syncer {
 using Texts = std::vector<std::string>;
 
 // For tests of the editor's calls. The time stands at 5; the user has the
-// folders that every user has, without records of their own.
+// folders that every user has, without records of their own. A new document
+// needs that of the folder in which it is made: the personal folder, where the
+// request names none.
 class HandlerTest : public testing::Test {
  protected:
   HandlerTest() {
@@ -32,6 +35,24 @@ class HandlerTest : public testing::Test {
   template <typename T>
   void Store(const Texts& records) {
     for (const std::string& record : records) engine_.Store(Record<T>(record));
+  }
+
+  // Runs a call whose request is written as text, and which must succeed.
+  template <typename Request, typename Response>
+  Response Call(bool (Handlers::*method)(const Request&, Response*, Changes*),
+                const std::string& request) {
+    Response response;
+    EXPECT_TRUE(
+        engine_.Call(method, HandlerMessage<Request>(request), &response))
+        << request;
+    return response;
+  }
+
+  // Runs one that may fail.
+  template <typename Request, typename Response>
+  bool Succeeds(bool (Handlers::*method)(const Request&, Response*, Changes*),
+                const std::string& request) {
+    return engine_.Call(method, HandlerMessage<Request>(request));
   }
 
   // The records that the last call wrote, by type and then in the order of

@@ -4,7 +4,6 @@
 #include <functional>
 
 #include "syncer/app/handlers/handler_fixture.h"
-#include "testing/handler_text.h"
 
 namespace syncer {
 namespace {
@@ -24,17 +23,6 @@ class InFlightTest : public HandlerTest,
     const auto ids = FinishSave(request);
     if (!GetParam()) edit();
     return ids;
-  }
-
-  // Runs a call that must succeed.
-  template <typename Request, typename Response>
-  Response Call(bool (Handlers::*method)(const Request&, Response*, Changes*),
-                const std::string& request) {
-    Response response;
-    EXPECT_TRUE(
-        engine_.Call(method, HandlerMessage<Request>(request), &response))
-        << request;
-    return response;
   }
 };
 

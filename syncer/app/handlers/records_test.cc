@@ -2,31 +2,22 @@
 
 #include "syncer/app/handlers/handler_fixture.h"
 #include "syncer/core/base/bytes.h"
-#include "testing/handler_text.h"
 
 namespace syncer {
 namespace {
 
 using namespace proto::handlers;  // the requests and responses
 
-class RecordsTest : public HandlerTest {
- protected:
-  template <typename Request, typename Response>
-  bool Call(bool (Handlers::*method)(const Request&, Response*, Changes*),
-            const std::string& request) {
-    return engine_.Call(method, HandlerMessage<Request>(request));
-  }
-};
+class RecordsTest : public HandlerTest {};
 
 TEST_F(RecordsTest, EditsAreReplaced) {
   Store<TavrelRecord>({"id: 'tr:1' edits { id: 'a' name: 'a' }"});
-  EXPECT_TRUE(Call(&Handlers::UpdateTavrelRecord,
-                   "record_id: 'tr:1' edits { type: 'b' }"));
+  Call(&Handlers::UpdateTavrelRecord, "record_id: 'tr:1' edits { type: 'b' }");
   EXPECT_EQ(Written(), Texts{"tavrel_records id: 'tr:1' sequence: 1 "
                              "dirty: 7 edits { type: 'b' }"});
-  EXPECT_TRUE(Call(&Handlers::UpdateTavrelRecord, "record_id: 'tr:1'"));
+  Call(&Handlers::UpdateTavrelRecord, "record_id: 'tr:1'");
   EXPECT_EQ(engine_.Read<TavrelRecord>("tr:1")->edits().ByteSizeLong(), 0);
-  EXPECT_FALSE(Call(&Handlers::UpdateTavrelRecord, "record_id: 'tr:2'"));
+  EXPECT_FALSE(Succeeds(&Handlers::UpdateTavrelRecord, "record_id: 'tr:2'"));
   EXPECT_EQ(Written(), Texts());
 }
 
@@ -38,8 +29,8 @@ TEST_F(RecordsTest, SubscriptionsAreRemovedOneByOne) {
        "name: '1' } "
        "tavrel_record_subscriptions { subscription_id: 'b' "
        "name: '2' }"});
-  EXPECT_TRUE(Call(&Handlers::DeleteTavrelRecordSubscription,
-                   "thread_id: 'tttAA000001' subscription_id: 'c'"));
+  Call(&Handlers::DeleteTavrelRecordSubscription,
+       "thread_id: 'tttAA000001' subscription_id: 'c'");
   const std::string head = "threads id: 'tttAA000001' sequence: 1 ";
   const std::string first =
       "tavrel_record_subscriptions { subscription_id: 'a' } ";
@@ -50,11 +41,11 @@ TEST_F(RecordsTest, SubscriptionsAreRemovedOneByOne) {
                   "tavrel_record_subscriptions { subscription_id: 'b' "
                   "name: '1' } " +
                   last});
-  EXPECT_TRUE(Call(&Handlers::DeleteTavrelRecordSubscription,
-                   "thread_id: 'tttAA000001' subscription_id: 'b'"));
+  Call(&Handlers::DeleteTavrelRecordSubscription,
+       "thread_id: 'tttAA000001' subscription_id: 'b'");
   EXPECT_EQ(Written(), Texts{head + "dirty: 87 " + first + last});
-  EXPECT_FALSE(Call(&Handlers::DeleteTavrelRecordSubscription,
-                    "thread_id: 'tttAA000002' subscription_id: 'b'"));
+  EXPECT_FALSE(Succeeds(&Handlers::DeleteTavrelRecordSubscription,
+                        "thread_id: 'tttAA000002' subscription_id: 'b'"));
 }
 
 TEST_F(RecordsTest, ParcelsComeFromTheServerOnce) {

@@ -10,11 +10,7 @@ using namespace proto::handlers;  // the requests and responses
 class SearchTest : public HandlerTest {
  protected:
   SearchAutocomplete_Response Search(const std::string& request) {
-    SearchAutocomplete_Response response;
-    EXPECT_TRUE(engine_.Call(
-        &Handlers::SearchAutocomplete,
-        HandlerMessage<SearchAutocomplete_Request>(request), &response));
-    return response;
+    return Call(&Handlers::SearchAutocomplete, request);
   }
 };
 

@@ -14,8 +14,7 @@ class UsersTest : public HandlerTest {
   // What the user record has after a call, and what of it is to be sent.
   std::string Update(const std::string& stored, const std::string& request) {
     engine_.Store(Record<User>("id: 'uuuAE000001' " + stored));
-    EXPECT_TRUE(engine_.Call(&Handlers::UpdateUser,
-                             HandlerMessage<UpdateUser_Request>(request)));
+    Call(&Handlers::UpdateUser, request);
     std::string text = Written().at(0);
     const std::string head = "users id: 'uuuAE000001' sequence: 1";
     EXPECT_TRUE(text.starts_with(head)) << text;
