@@ -29,7 +29,7 @@ TEST(Dispatch, AnswersOnlyWhatItKnows) {
     const char* error;
   } cases[] = {
       {4, "", false, nullptr},
-      {171, "", false, nullptr},
+      {999, "", false, nullptr},
       {proto::handlers::LOG_EXPERIMENT, "", false,
        "Handler not implemented: LOG_EXPERIMENT"},
       {proto::handlers::START_THREAD, "\x0a", false,

@@ -1,6 +1,8 @@
 // The calls of the editor that this engine answers: the value of
 // proto.handlers.Handler and the method of Handlers. For a method X the request
-// and the response are proto::handlers::X_Request and X_Response.
+// and the response are proto::handlers::X_Request and X_Response. So a new call
+// also needs its number in handlers_enum.proto and its messages in
+// handlers.proto.
 
 #ifndef SYNCER_APP_HANDLERS_HANDLER_TABLE_H_
 #define SYNCER_APP_HANDLERS_HANDLER_TABLE_H_
