@@ -64,6 +64,8 @@ TEST(ListsTest, Threads) {
       "tttAA000001",
       {{"inbox_position: 100 created_usec: 7 author_id: 'uuuAE000001'",
         {"Thread/all/-100", "Thread/created/-7"}},
+       {"inbox_position: 100 created_usec: 7 author_id: 'uuuAE000002'",
+        {"Thread/all/-100"}},
        {"inbox_position: 100 thread_class: TWO_PERSON_CHAT "
         "inbox_record { max_inbox_visible_message_sequence: 5 }",
         {"Thread/all/-100", "Thread/chat/all/-100", "Thread/messages/all/-100",
@@ -95,7 +97,10 @@ TEST(ListsTest, Threads) {
        {"template_mode: DRAFT draft_template_creator_id: 'uuuAE000002' "
         "member_added_usec: 9",
         {"Thread/templates/shared/-9"}},
-       {"inbox_position: 100 deleted: true shared_with_me: true",
+       {"template_mode: DRAFT is_guest: true", {}},
+       {"inbox_position: 100 deleted: true shared_with_me: true "
+        "thread_class: CHANNEL is_chat_channel: true "
+        "workgroup_entities { workgroup_id: 'W1' self_is_member: true }",
         {"Thread/shared/-0"}}});
 }
 
@@ -251,23 +256,28 @@ TEST(ListsTest, PeopleAndWhatTheyGet) {
       "wwwAR000001",
       {{"affinity: 0.5", {"Workgroup/all/*0.5", "Workgroup/discoverable/*0.5"}},
        {"member_level: MEMBER", {"Workgroup/all/*0", "Workgroup/joined/*0"}},
+       {"member_level: REMOVED",
+        {"Workgroup/all/*0", "Workgroup/discoverable/*0"}},
        {"member_level: MEMBER deleted: true", {}}});
   ExpectLists("cccAJ000001", {{"affinity: 0.5", {"Contact/affinity/*0.5"}},
                               {"robot: true", {}},
                               {"", {"Contact/affinity/*0"}},
-                              {"disabled: true", {}}});
+                              {"disabled: true", {}},
+                              {"deleted: true", {}}});
   ExpectLists("sssAe000001",
               {{"display_usec: 7", {"Signal/all/-7"}},
                {"display_usec: 8 thread_id: 'T'",
                 {"Signal/all/-8", "Signal/thread/T/-8"}},
                {"display_usec: 8 thread_id: 'T' deleted: true", {}}});
   ExpectLists("rrrAb000001", {{"created_usec: 7", {"UserRequest/all/+7"}},
-                              {"created_usec: 7 user_response: ACCEPT", {}}});
+                              {"created_usec: 7 user_response: ACCEPT", {}},
+                              {"created_usec: 7 deleted: true", {}}});
 }
 
 TEST(ListsTest, Elements) {
   ExpectLists("eeeAj000001", {{"", {"ElementConfig/all/eeeAj000001"}},
-                              {"disabled: true", {}}});
+                              {"disabled: true", {}},
+                              {"deleted: true", {}}});
   const std::string view = "tr-v:organization000/object_record00/uuuAE000001";
   ExpectLists(view, {{"", {}}});
   ExpectLists(view + "/tttAA000001",
