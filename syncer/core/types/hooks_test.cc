@@ -17,6 +17,7 @@ using Ids = std::vector<std::string>;
 constexpr char kUser[] = "uuuAE000001";
 constexpr char kThread[] = "tttAA000001";
 constexpr char kFolder[] = "fffAO000001";
+constexpr char kWorkgroup[] = "wwwAR000001";
 
 class HooksTest : public testing::Test {
  protected:
@@ -66,6 +67,14 @@ void Name(T* record, const std::string& id) {
   record->set_sequence(1);
 }
 
+// A record that was made here and not sent yet.
+template <typename T>
+T MakeNew(proto::id::Type type, const std::string& fields = "") {
+  T record = Record<T>("dirty: 1 " + fields);
+  record.set_id(ID::NewTempId(type));
+  return record;
+}
+
 TEST_F(HooksTest, ReadStateGoesByBothRecordsOfABatch) {
   auto thread = Record<Thread>(
       "id: 'tttAA000001' root_id: 'tttAA000001' sequence: 1 inbox_position: 7 "
@@ -87,6 +96,14 @@ TEST_F(HooksTest, ReadStateGoesByBothRecordsOfABatch) {
   EXPECT_EQ(Read("Thread/unread"), Ids{kThread});
   EXPECT_EQ(Read("Thread/messages/unread"), Ids{kThread});
   EXPECT_EQ(data_.local_indexes->NumUnreadChats(), 1u);
+
+  // Somebody else has read it.
+  auto other = member;
+  other.set_id("mmmAF000002");
+  other.set_user_id("uuuAE000002");
+  other.set_seen_message_sequence(100);
+  EXPECT_FALSE(Write({&other}).unread_count_changed());
+  EXPECT_EQ(Read("Thread/unread"), Ids{kThread});
 
   // Hidden from the inbox.
   thread.set_notification_level(proto::users::NotificationLevel::HIDDEN);
@@ -268,6 +285,54 @@ TEST_F(HooksTest, WhatBelongsToANewFolderFollowsItsId) {
   EXPECT_FALSE(IsInIndexName(temp_folder));
 }
 
+// For example somebody who is added while the parent is being saved.
+TEST_F(HooksTest, WhatIsMadeMeanwhileFollowsItsNewParent) {
+  auto thread = MakeNew<Thread>(proto::id::THREAD);
+  auto folder = MakeNew<Folder>(proto::id::FOLDER);
+  auto workgroup = MakeNew<Workgroup>(proto::id::WORKGROUP);
+  Write({&thread, &folder, &workgroup});
+
+  const std::string in_thread = "thread_id: '" + thread.id() + "'";
+  auto document = MakeNew<Document>(proto::id::DOCUMENT, in_thread);
+  auto thread_member =
+      MakeNew<ThreadMember>(proto::id::THREAD_MEMBER, in_thread);
+  auto thread_invitation =
+      MakeNew<InvitedThreadMember>(proto::id::INVITED_THREAD_MEMBER, in_thread);
+  const std::string in_folder = "folder_id: '" + folder.id() + "'";
+  auto subfolder =
+      MakeNew<Folder>(proto::id::FOLDER, "parent_id: '" + folder.id() + "'");
+  auto folder_member =
+      MakeNew<FolderMember>(proto::id::FOLDER_MEMBER, in_folder);
+  auto folder_invitation =
+      MakeNew<InvitedFolderMember>(proto::id::INVITED_FOLDER_MEMBER, in_folder);
+  auto workgroup_member = MakeNew<WorkgroupMember>(
+      proto::id::WORKGROUP_MEMBER, "workgroup_id: '" + workgroup.id() + "'");
+  Save([&](Payload* answer) {
+    Write({&document, &thread_member, &thread_invitation, &subfolder,
+           &folder_member, &folder_invitation, &workgroup_member});
+    Name(answer->mutable_threads(0), kThread);
+    Name(answer->mutable_folders(0), kFolder);
+    Name(answer->mutable_workgroups(0), kWorkgroup);
+  });
+
+  EXPECT_EQ(Read("ThreadMember/tttAA000001"), Ids{thread_member.id()});
+  EXPECT_EQ(Read("InvitedThreadMember/tttAA000001"),
+            Ids{thread_invitation.id()});
+  EXPECT_EQ(Read("FolderMember/fffAO000001"), Ids{folder_member.id()});
+  EXPECT_EQ(Read("InvitedFolderMember/fffAO000001"),
+            Ids{folder_invitation.id()});
+  EXPECT_EQ(Read("WorkgroupMember/wwwAR000001"), Ids{workgroup_member.id()});
+  Save([](Payload* sent) {
+    EXPECT_EQ(sent->documents(0).thread_id(), kThread);
+    EXPECT_EQ(sent->thread_members(0).thread_id(), kThread);
+    EXPECT_EQ(sent->invited_thread_members(0).thread_id(), kThread);
+    EXPECT_EQ(sent->folders(0).parent_id(), kFolder);
+    EXPECT_EQ(sent->folder_members(0).folder_id(), kFolder);
+    EXPECT_EQ(sent->invited_folder_members(0).folder_id(), kFolder);
+    EXPECT_EQ(sent->workgroup_members(0).workgroup_id(), kWorkgroup);
+  });
+}
+
 TEST_F(HooksTest, FoldersShowTheLastPlacedFirst) {
   auto place = [this](const std::string& id, const std::string& position) {
     auto object = Record<FolderObject>("folder_id: 'fffAO000001'");
@@ -425,14 +490,22 @@ TEST_F(HooksTest, SignalsAreCountedAndListed) {
     data_.Reopen();
   }
 
+  // What others saw does not count.
+  auto other =
+      Record<User>("id: 'uuuAE000002' sequence: 1 seen_signals_usec: 30");
+  EXPECT_FALSE(Write({&other}).unread_count_changed());
+  EXPECT_EQ(data_.local_indexes->SignalsNumUnseen(), 1u);
+
   second.set_deleted(true);
   EXPECT_TRUE(Write({&second}).unread_count_changed());
   EXPECT_EQ(Read("Signal/unread"), Ids{"sssAe000001"});
 
-  // The record of any user empties the list.
-  auto other =
-      Record<User>("id: 'uuuAE000002' sequence: 1 read_signals_usec: 30");
-  Write({&other});
+  // But the record of any user empties the list, and the editor reads it again.
+  other.set_read_signals_usec(30);
+  ChangesData told;
+  Write({&other}).Serialize(&told);
+  ASSERT_EQ(told.indexes_size(), 1);
+  EXPECT_EQ(told.indexes(0).index_id(), "Signal/unread");
   EXPECT_EQ(Read("Signal/unread"), Ids{});
 }
 
