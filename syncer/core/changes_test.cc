@@ -87,6 +87,14 @@ TEST(Changes, RecordsObjectsOfForeignIds) {
   EXPECT_EQ(data.data().ByteSizeLong(), 0u);
 }
 
+TEST(Changes, ACloneGoesItsOwnWay) {
+  Changes changes(Changes::SERVER);
+  Add(Make<Thread>("tttAA000001"), &changes);
+  const Changes clone = changes.Clone();
+  Add(Make<Thread>("tttAA000002"), &changes);
+  EXPECT_EQ(Serialize(clone).data().threads_size(), 1);
+}
+
 TEST(Changes, TellsWhichIndexesChanged) {
   Changes changes(Changes::EDITOR);
   const std::string temp_id = "temp:A0123456789";
@@ -147,6 +155,11 @@ TEST(Changes, OnlyWhatTheEditorShowsCounts) {
   changes.AddCellSectionRow("d", "c", "r1");
   EXPECT_FALSE(changes.empty(true));
   EXPECT_EQ(Serialize(changes).cell_sections(0).changed_rows_size(), 2);
+
+  Changes read(Changes::SERVER);
+  read.set_unread_count_changed();
+  EXPECT_FALSE(read.empty(true));
+  EXPECT_TRUE(Serialize(read).unread_count_changed());
 
   Changes failed(Changes::SERVER);
   failed.set_leveldb_write_error();
