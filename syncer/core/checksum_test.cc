@@ -6,6 +6,7 @@
 #include "syncer/core/base/bytes.h"
 #include "testing/local_data.h"
 #include "testing/log_lines.h"
+#include "testing/record.h"
 
 namespace syncer {
 namespace {
@@ -165,6 +166,24 @@ TEST_F(ChecksumTest, MarksOutliveTheProcess) {
   EXPECT_TRUE(checksum().PromoteFreshRoots(&changes_));
   EXPECT_TRUE(data_.Keys("checksum/fresh/").empty());
   EXPECT_EQ(data_.Keys("checksum/safe/"), Strings{"checksum/safe/tttAA000001"});
+}
+
+TEST_F(ChecksumTest, WhatArrivedIsSafeToOpenOncePromoted) {
+  Update(Message(), kMessage, 5);
+  EXPECT_FALSE(checksum().IsRootIdSafeToOpen(kThread));
+  EXPECT_TRUE(checksum().PromoteFreshRoots(&changes_));
+  EXPECT_TRUE(checksum().IsRootIdSafeToOpen(kThread));
+}
+
+// No checksums cover them, so they need no sequence.
+TEST_F(ChecksumTest, ElementsAndOverlaysAreStoredWithoutEntries) {
+  const auto payload = Record<Payload>(
+      "element_configs { id: 'eeeAj000001' } "
+      "tavrel_records { id: 'tr:00001' sequence: 1 } "
+      "user_document_overlays { id: 'oooAi000001' }");
+  ASSERT_TRUE(data_.storage->ApplyPayload(payload, &changes_, Source::PARTIAL));
+  EXPECT_EQ(data_.Keys("object/").size(), 3u);
+  EXPECT_EQ(data_.Keys("checksum/"), Strings());
 }
 
 TEST_F(ChecksumTest, VerifyFindsEveryDifference) {
