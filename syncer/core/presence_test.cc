@@ -147,11 +147,16 @@ TEST_F(PresenceTest, SummarizesAUser) {
   reachable.set_user_id(kAnna);
   reachable.set_last_active(Now() - 5000);
   reachable.set_last_reachable(Now());
-  Report({phone}, {reachable});
+  EXPECT_EQ(Report({}, {reachable}), std::vector<std::string>{kAnna});
+  Report({phone});
   PresenceSummary summary;
   presence_.GetPresenceSummary(kAnna, &summary);
   EXPECT_EQ(summary.device, proto::http::Device::IPHONE);
-  Report({desk});
+  Session left = phone;  // back in the folder
+  left.set_session_id("3");
+  left.set_mode(Session::FOLDER_MODE);
+  left.set_document_id("d3");
+  Report({desk, left});
   presence_.GetPresenceSummary(kAnna, &summary);
   EXPECT_TRUE(summary.online);
   EXPECT_EQ(summary.device, proto::http::Device::WINDOWS);
