@@ -13,6 +13,7 @@
 #include "syncer.pb.h"
 #include "syncer/core/base/bytes.h"
 #include "syncer/core/base/clock.h"
+#include "testing/record.h"
 
 namespace syncer {
 namespace {
@@ -244,6 +245,10 @@ TEST_F(AutocompleteTest, AppliesTheOptionsOfTheMask) {
   index_.AddDocument(document);
   EXPECT_EQ(Find("ann", all | WITH_TABLE), Ids());
 
+  // A title is no name.
+  EXPECT_EQ(FindMatches("ann", DOCUMENT), Ids());
+  EXPECT_EQ(FindMatches("ann", DOCUMENT | WORKGROUP), Ids{"ann"});
+
   // The empty query finds everything and has no options; a space is not empty.
   EXPECT_EQ(Find("", all | WITH_TABLE | WORKGROUP_FILTER).size(), 5u);
   EXPECT_EQ(Find("", all, 1, 2).size(), 2u);
@@ -323,6 +328,63 @@ TEST_F(AutocompleteTest, InvitedPeopleAreFoundByAddressUntilRemoved) {
   member.set_deleted(true);
   index_.AddInvitedCompanyMember(member);
   EXPECT_EQ(Find("zoe", INVITED_COMPANY_MEMBER), Ids());
+}
+
+TEST_F(AutocompleteTest, WhatIsGoneIsNotFound) {
+  const auto expect_gone = [this](auto add, auto record, const Ids& reasons) {
+    for (const std::string& reason : reasons) {
+      SCOPED_TRACE(record.GetTypeName() + " " + reason);
+      auto gone = record;
+      gone.MergeFrom(Record<decltype(record)>(reason));
+      constexpr uint32_t kKinds =
+          PERSON | FOLDER | WORKGROUP | ELEMENT | INVITED_COMPANY_MEMBER;
+      (index_.*add)(record);
+      EXPECT_EQ(index_.CountMatches("ann", kKinds), 1);
+      (index_.*add)(gone);
+      EXPECT_EQ(index_.CountMatches("ann", kKinds), 0);
+    }
+  };
+  expect_gone(&Autocomplete::UpdateUser, MakeUser(kUser, "Ann"),
+              {"deleted: true", "disabled: true"});
+  expect_gone(&Autocomplete::AddFolder, MakeFolder("folder", "Ann", ""),
+              {"deleted: true", "inaccessible: true"});
+  expect_gone(&Autocomplete::AddWorkgroup,
+              Record<Workgroup>("id: 'workgroup' name: 'Ann'"),
+              {"deleted: true", "disabled: true"});
+  expect_gone(&Autocomplete::AddElementConfig,
+              Record<ElementConfig>("id: 'element' name: 'Ann'"),
+              {"deleted: true", "disabled: true"});
+  expect_gone(
+      &Autocomplete::AddInvitedCompanyMember,
+      Record<InvitedCompanyMember>("id: 'invited' is_lightweight_user: true "
+                                   "provisioning_data { name: 'Ann' }"),
+      {"deleted: true", "level: REMOVED", "has_been_provisioned: true"});
+}
+
+TEST_F(AutocompleteTest, KindsOfTheSameNameHaveAnOrder) {
+  index_.AddUser(MakeUser(kSelf, "Ann"), PERSON, 0);
+  index_.AddUser(MakeUser("friend", "Ann"), PERSON, 1);
+  index_.AddUser(MakeUser("stranger", "Ann"), PERSON, 0);
+  index_.AddWorkgroup(Record<Workgroup>("id: 'workgroup' name: 'Ann'"));
+  index_.AddFolder(MakeFolder("folder", "Ann", ""));
+  index_.AddElementConfig(Record<ElementConfig>("id: 'element' name: 'Ann'"));
+  index_.AddThread(MakeThread("document", "Ann"));
+  index_.AddThread(MakeThread("channel", "Ann", ThreadEnum::CHANNEL));
+  index_.AddThread(MakeThread("group", "Ann", ThreadEnum::GROUP_CHAT));
+  index_.AddThread(MakeThread("chat", "Ann", ThreadEnum::TWO_PERSON_CHAT));
+  index_.AddCompanyMember(MakeMember("Ann", ""));
+  index_.AddInvitedCompanyMember(
+      Record<InvitedCompanyMember>("id: 'invited' is_lightweight_user: true "
+                                   "provisioning_data { name: 'Ann' }"));
+  const auto known = Record<proto::users::AddressBookContact>(
+      "id: 'known address' name: 'Ann' affinity: 0.5");
+  const auto address =
+      Record<proto::users::AddressBookContact>("id: 'address' name: 'Ann'");
+  index_.AddAddressBookContacts({&address, &known});
+  EXPECT_EQ(Find("ann", ~(WITH_TABLE | WORKGROUP_FILTER)),
+            (Ids{kSelf, "workgroup", "document", "channel", "friend", "group",
+                 "folder", "chat", "stranger", "element", "member", "invited",
+                 "known address", "address"}));
 }
 
 TEST_F(AutocompleteTest, ReplacedTemporaryIdsAreGone) {
@@ -415,6 +477,8 @@ TEST_F(AutocompleteTest, AThreadIsShownWhileItHasASource) {
   index_.AddThread(MakeThread(kThread, "Stored"));
   proto::fragments::Fragment fragment = MakeThreadFragment("Summary");
   fragment.set_updated_usec(5);
+  fragment.mutable_thread()->set_secret_path("link");
+  fragment.mutable_thread()->set_score(2);
   index_.AddFragment(fragment, "a");
   index_.AddFragment(fragment, "b");
   const Entries found = Search("summary", DOCUMENT);
@@ -422,6 +486,8 @@ TEST_F(AutocompleteTest, AThreadIsShownWhileItHasASource) {
   EXPECT_EQ(found[0].type(), THREAD_FRAGMENT);
   EXPECT_EQ(found[0].object_type(), DOCUMENT);
   EXPECT_EQ(found[0].title(), "Summary");
+  EXPECT_EQ(found[0].secret_path(), "link");
+  EXPECT_FLOAT_EQ(found[0].features().thread_affinity(), std::log(3));
 
   // What a notice of removal says of the thread does not matter.
   proto::fragments::Fragment notice;
