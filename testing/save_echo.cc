@@ -76,6 +76,8 @@ std::string SaveEcho::ServerId(const std::string& id) {
   const proto::id::Type type = ID::Type(id);
   if (type == ID::UNKNOWN_TYPE_) return id;
   if (type == proto::id::CELL_SECTION) {
+    // Of an id that names no column, GetColId answers all.
+    if (id.find(';') == std::string::npos) return id;
     return "s:" + ServerId(ID::GetRowId(id)) + ";" + ServerId(ID::GetColId(id));
   }
   std::string& server_id = server_ids_[id];

@@ -83,5 +83,17 @@ messages {
 )");
 }
 
+TEST(SaveEcho, LeavesAnIdOfACellWithoutAColumnAsItIs) {
+  SaveEcho echo;
+  EXPECT_EQ(Answer(&echo, R"(sections { id: "temp:s:temp:C01" })"),
+            R"(sections {
+  id: "temp:s:temp:C01"
+  sequence: 1
+  temp_id: "temp:s:temp:C01"
+  part_checksum: 1001
+}
+)");
+}
+
 }  // namespace
 }  // namespace syncer
