@@ -27,6 +27,10 @@ namespace syncer {
 // It may commit several batches, one after the other. It holds the storage lock
 // from its construction to its end, so there is one at a time; the record
 // types' hooks reach it through storage.
+//
+// Its operations on replaced ids are in replaced_ids.cc, those on parcels in
+// parcels.cc, DirtyRecordsNaming is in dirty_records.cc, and all others are in
+// write_state.cc.
 class Storage::WriteState {
  public:
   // `changes` may be null when no records are written.
