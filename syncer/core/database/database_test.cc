@@ -81,7 +81,7 @@ TEST(Database, KeepsAStoreForEachKindOfServerUntilItIsWiped) {
   EXPECT_EQ(Mark(Opening(folder)), kServer);
   EXPECT_TRUE(Database::WipeDatabase(kUserId, folder.path(), kServer));
 
-  // Nothing is made where nothing is to be made.
+  // No store is made where none is to be made.
   const Opening absent(folder, kServer, false, /*create_if_missing=*/false);
   EXPECT_FALSE(absent.opened);
   EXPECT_TRUE(absent.open_status.IsInvalidArgument());
