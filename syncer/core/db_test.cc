@@ -73,6 +73,13 @@ class DBTest : public testing::Test {
     }
   }
 
+  // What was not flushed to the disk goes.
+  static void FailMachine(const FaultyEnv& env) {
+    for (const std::string& file : env.unflushed()) {
+      if (std::filesystem::exists(file)) std::filesystem::resize_file(file, 0);
+    }
+  }
+
   std::filesystem::path folder_;
   Options options_;
 };
@@ -328,10 +335,25 @@ TEST_F(DBTest, RepairOutlastsAFailureOfTheMachine) {
   Options watched = options_;
   watched.set_env(&env);
   ASSERT_TRUE(RepairDB(path("a"), watched).ok());
-  for (const std::string& file : env.unflushed()) {
-    if (std::filesystem::exists(file)) std::filesystem::resize_file(file, 0);
-  }
+  FailMachine(env);
   EXPECT_EQ(Read(*Open("a")).size(), 20u - 5u);  // a block holds five
+}
+
+// Without its mark, nobody would make up for the losses again.
+TEST_F(DBTest, ARepairIsForgottenOnceWhatMakesUpForItIsSafe) {
+  Open("a")->Put("a", "1");
+  ASSERT_TRUE(RepairDB(path("a"), options_).ok());
+  FaultyEnv env;
+  options_.set_env(&env);
+  std::unique_ptr<DB> db = Open("a");
+  ASSERT_TRUE(db->WasRepaired());
+  EXPECT_TRUE(db->Put("made up", "2").ok());
+  EXPECT_TRUE(db->ForgetRepair().ok());
+  db.reset();
+  FailMachine(env);
+  db = Open("a");
+  EXPECT_FALSE(db->WasRepaired());
+  EXPECT_EQ(Read(*db), (Entries{{"a", "1"}, {"made up", "2"}}));
 }
 
 TEST_F(DBTest, WhatIsWrittenAfterAFailureStays) {

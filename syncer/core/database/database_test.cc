@@ -231,6 +231,8 @@ TEST(Database, WipesAlsoWhatARepairSetAside) {
   Opening(folder).database.preferences()->Set("mark", "private");
   std::ofstream(folder.path() + "/uuuAE000001.2.0/CURRENT") << "damaged";
   ASSERT_TRUE(Opening(folder).repair_status.ok());
+  // It has met another bad block since.
+  std::ofstream(folder.path() + "/uuuAE000001.2.0/DAMAGED") << "";
   EXPECT_TRUE(Database::WipeDatabase(kUserId, folder.path(), kServer));
   EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
 }

@@ -119,7 +119,8 @@ TEST(Requests, SaveCarriesEditsWithTheLinksOfTheirThreads) {
   EXPECT_EQ(request.ShortDebugString(), "payloads { }");
 
   std::string threads;
-  for (const char* id : {"tttAA000001", "tttAA000002", "tttAA000003"}) {
+  for (const char* id :
+       {"tttAA000001", "tttAA000002", "tttAA000003", "tttAA000004"}) {
     threads += "threads { id: '" + std::string(id) + "' secret_path: '" + id +
                "/secret' " + kStored + "}";
   }
@@ -135,6 +136,11 @@ TEST(Requests, SaveCarriesEditsWithTheLinksOfTheirThreads) {
   database.Write<FolderObject>(
       "id: 'temp:Q02' root_id: 'fffAO000001' folder_id: 'fffAO000001'"
       "  object_type: FOLDER object_id: 'tttAA000003' dirty: 1");
+  ASSERT_TRUE(database->storage()->UpdateFromEditor(
+      "tttAA000004", "dddAB000001",
+      Record<DocumentData>(
+          "sections { id: 's:rrrAC000001;cccAC000001' alt_rtml: 'a' }"),
+      &changes, nullptr, {}));
   EXPECT_TRUE(database->IsDirty());
   ASSERT_TRUE(database->FillSavePayloadsRequest(&request, &changes));
   EXPECT_EQ(request.payloads().messages_size(), 2);
@@ -149,6 +155,8 @@ TEST(Requests, SaveCarriesEditsWithTheLinksOfTheirThreads) {
             " secret_path: \"tttAA000001/secret\" } "
             "secret_paths { thread_id: \"tttAA000002\""
             " secret_path: \"tttAA000002/secret\" } "
+            "secret_paths { thread_id: \"tttAA000004\""
+            " secret_path: \"tttAA000004/secret\" } "
             "compress_request: true");
 }
 

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "rollouts.pb.h"
 #include "syncer/core/base/clock.h"
 #include "syncer/core/database/test_database.h"
 #include "testing/full_disk.h"
@@ -104,6 +105,37 @@ TEST(Responses, MovesNoCheckpointPastWhatWasNotWithdrawn) {
     EXPECT_TRUE(
         database->ApplySyncerResponse(response, &changes, Source::PARTIAL));
     EXPECT_EQ(changes.tombstoned_ids().size(), 1u);
+  }
+}
+
+TEST(Responses, BringsRecordsInPlaceOfThoseThatItWithdraws) {
+  TestDatabase database;
+  const auto message = [](const std::string& id) {
+    return "payloads { messages { id: '" + id +
+           "' root_id: 'tttAA000001' sequence: 1 part_checksum: 5 } } ";
+  };
+  ASSERT_TRUE(database.Apply(message("tttAD000001"), Source::PARTIAL));
+  ASSERT_TRUE(database.Apply(message("tttAD000002") +
+                                 "group_tombstones { root_id: 'tttAA000001' "
+                                 "group_id_type: MESSAGE tombstone_type: ALL }",
+                             Source::CHECKSUM));
+  EXPECT_FALSE(database->LoadObject<Message>("tttAD000001"));
+  EXPECT_TRUE(database->LoadObject<Message>("tttAD000002"));
+}
+
+TEST(Responses, SwitchesFeaturesWhateverItAnswers) {
+  const auto response = Record<proto::api::SyncerResponse>(
+      "payloads { rollout_state { teams_replies: true } }");
+  for (const bool is_save : {false, true}) {
+    SCOPED_TRACE(is_save);
+    TestDatabase database;
+    Changes changes(Changes::SERVER);
+    EXPECT_TRUE(is_save ? database->SavePayloads({}, response, &changes)
+                        : database->ApplySyncerResponse(response, &changes,
+                                                        Source::PARTIAL));
+    proto::rollouts::RolloutState state;
+    database->preferences()->GetRolloutState(&state);
+    EXPECT_TRUE(state.teams_replies());
   }
 }
 
