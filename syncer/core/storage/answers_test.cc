@@ -1,5 +1,7 @@
 #include <algorithm>
 
+#include "autocomplete.pb.h"
+#include "syncer/core/autocomplete/autocomplete.h"
 #include "syncer/core/storage/edit.h"
 #include "syncer/core/storage/storage_fixture.h"
 
@@ -22,13 +24,16 @@ class AnswersTest : public StorageTest {
 TEST_F(AnswersTest, NewFolderMovesToItsIdWhole) {
   const std::string temp_id = "temp:O0123456789abcdef0123456789abcde";
   EXPECT_TRUE(Write(Record<Folder>("id: '" + temp_id + "' full_path: '" +
-                                   temp_id + "' dirty: 1")));
+                                   temp_id + "' title: 'a' dirty: 1")));
   const Payload sent = Claim();
   EXPECT_EQ(sent.folders(0).full_path(), temp_id);
   EXPECT_TRUE(Answer(sent,
                      "folders { id: 'xyzAO000001' root_id: 'xyzAO000001' "
-                     "sequence: 7 part_checksum: 5 temp_id: '" +
+                     "title: 'a' sequence: 7 part_checksum: 5 temp_id: '" +
                          temp_id + "' }"));
+  EXPECT_EQ(data_.local_indexes->autocomplete()->CountMatches(
+                "a", proto::autocomplete::FOLDER),
+            1);
   EXPECT_EQ(Keys(),
             (Texts{"checksum/fresh/xyzAO000001", "checksum/object/xyzAO000001",
                    "checksum/root/xyzAO000001", "checksum/safe/xyzAO000001",
@@ -281,6 +286,9 @@ TEST_F(AnswersTest, CellsFollowTheirThreadRowAndColumn) {
   EXPECT_EQ(chunk.rows(0).cells(0).cell_section().id(),
             "s:rrrAC000001;cccAC000001");
   EXPECT_TRUE(changes_.temp_ids().contains("temp:s:temp:C1;temp:C2"));
+  EXPECT_TRUE(
+      storage()->ReadCellChunk("tttAA000001", "temp:C3", &chunk, false));
+  EXPECT_EQ(chunk.document_id(), "dddAB000001");
 
   // The editor still names the column as it knew it.
   EXPECT_TRUE(UpdateFromEditor(

@@ -41,6 +41,28 @@ TEST_F(ClaimsTest, EditsMoveToPendingAndBack) {
   EXPECT_EQ(stored(), std::pair(Texts(3, "dirty"), std::vector<int>()));
 }
 
+TEST_F(ClaimsTest, CellsAreSentWithTheirThreadAndDocument) {
+  std::string expected;
+  for (const std::string number : {"1", "2"}) {
+    thread_id_ = "tttAA00000" + number;
+    document_id_ = "dddAB00000" + number;
+    EXPECT_TRUE(
+        UpdateFromEditor("sections { id: 's:rrrAC000001;cccAC000001' "
+                         "alt_rtml: 'a' source: LOCAL }"));
+    expected += "document_id: \"" + document_id_ + "\" thread_id: \"" +
+                thread_id_ + "\"\n";
+  }
+  Payload payload = Claim();
+  std::string sent;
+  for (auto& entry : *payload.mutable_document_cell_sections()) {
+    ASSERT_EQ(entry.cell_sections_size(), 1);
+    EXPECT_FALSE(entry.cell_sections(0).has_source()) << "the client's own";
+    entry.clear_cell_sections();
+    sent += entry.ShortDebugString() + "\n";
+  }
+  EXPECT_EQ(sent, expected);
+}
+
 TEST_F(ClaimsTest, WhatWasSentWhenTheProcessEndedIsSentAgain) {
   EXPECT_TRUE(Write(Record<Message>("id: 'temp:D1' text: 'a' dirty: 13")));
   EXPECT_TRUE(UpdateFromEditor(

@@ -204,6 +204,27 @@ TEST_F(EditorMergeTest, PositionPaths) {
       "sections { id: 'iiiAC000002' parents { ids: 'iiiAC000001' } }"));
 }
 
+TEST_F(EditorMergeTest, ItemsFollowAListThatMovesWithinItsContainer) {
+  rollout_state_.set_syncer_position_path_update(true);
+  const std::string in_table = "container_id: 'bbbAC000001' } ";
+  EXPECT_TRUE(
+      Store("id: 'bbbAC000001' type: TABLE_BODY_TYPE position: 'b' "
+            "position_path: 'b'"));
+  EXPECT_TRUE(
+      Store("id: 'lllAC000001' type: LIST_TYPE position: 'c' "
+            "position_path: 'b-c' parents { ids: 'bbbAC000001' " +
+            in_table));
+  EXPECT_TRUE(
+      Store("id: 'iiiAC000001' position: 'd' position_path: 'b-c-d' "
+            "parents { ids: 'lllAC000001' " +
+            in_table));
+  EXPECT_TRUE(
+      UpdateFromEditor("sections { id: 'lllAC000001' position: 'x' "
+                       "parents { ids: 'bbbAC000001' " +
+                       in_table + "}"));
+  EXPECT_EQ(storage()->Read<Section>("iiiAC000001")->position_path(), "b-x-d");
+}
+
 // The editor may know a document that was saved by its temporary ids.
 TEST_F(EditorMergeTest, EditsGoToTheIdsThatTheServerGave) {
   const auto answer = [](const std::string& field, const std::string& id,

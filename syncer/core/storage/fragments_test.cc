@@ -1,3 +1,5 @@
+#include "autocomplete.pb.h"
+#include "syncer/core/autocomplete/autocomplete.h"
 #include "syncer/core/storage/storage_fixture.h"
 
 namespace syncer {
@@ -33,6 +35,25 @@ TEST_F(FragmentsTest, FragmentCollections) {
   EXPECT_EQ(fragments.begin()->first, "fragment/Thread/all>/f2");
   EXPECT_TRUE(Apply("fragment_collections { id: 'Thread/all' deleted: true }"));
   EXPECT_EQ(Keys(), Texts{"fragment_collection/Thread/all/x"});
+}
+
+TEST_F(FragmentsTest, WhatACollectionWithdrawsIsNotFoundAnyMore) {
+  std::string fragments;
+  for (const std::string number : {"1", "2", "3"}) {
+    fragments += "fragments { id: 'tr:" + number + "' updated_usec: " + number +
+                 " tavrel_record { id: 'tr:" + number + "' name: 'Deal' } } ";
+  }
+  const auto found_after = [this](const std::string& collection) {
+    EXPECT_TRUE(Apply("fragment_collections { id: 'TavrelRecord/all' " +
+                      collection + " }"));
+    return data_.local_indexes->autocomplete()->CountMatches(
+        "deal", proto::autocomplete::TAVREL_RECORD);
+  };
+  EXPECT_EQ(found_after(fragments), 3);
+  EXPECT_EQ(found_after("tombstone_usec: 2"), 2);
+  EXPECT_EQ(data_.Keys("fragment_collection/"),
+            Texts{"fragment_collection/TavrelRecord/all"});
+  EXPECT_EQ(found_after("deleted: true"), 0);
 }
 
 }  // namespace

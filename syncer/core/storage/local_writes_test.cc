@@ -25,12 +25,13 @@ TEST_F(LocalWritesTest, TypingIsSentLaterThanTheRest) {
   const struct {
     const char* what;
     int seconds;
-    std::string section;
+    std::string section;  // empty: a cell is edited
     bool is_watched;
     std::vector<double> delays;
   } cases[] = {{"typing", 4, "dirty: [12, 20]", false, {6}},
                {"typing while others watch", 1, "dirty: 12", true, {2}},
                {"the same, overdue", 4, "dirty: 12", true, {0}},
+               {"typing in a cell while others watch", 1, "", true, {2}},
                {"a style", 4, "dirty: [12, 10]", false, {0}},
                {"nothing to send", 4, "sequence: 1", false, {}}};
   for (const auto& c : cases) {
@@ -48,8 +49,12 @@ TEST_F(LocalWritesTest, TypingIsSentLaterThanTheRest) {
     data_.presence->ClearSessions(&changes_);
     data_.presence->UpdateFromPayload(payload.sessions(), {}, &changes_);
     data_.delegate.save_delays.clear();
-    EXPECT_TRUE(Write(Record<Section>(
-        "id: 'sssAC000001' thread_id: 'tttAA000001' " + c.section)));
+    EXPECT_TRUE(
+        c.section.empty()
+            ? UpdateFromEditor(
+                  "sections { id: 's:rrrAC000001;cccAC000001' content {} }")
+            : Write(Record<Section>(
+                  "id: 'sssAC000001' thread_id: 'tttAA000001' " + c.section)));
     EXPECT_EQ(data_.delegate.save_delays, c.delays);
   }
   clock_.Advance(7);

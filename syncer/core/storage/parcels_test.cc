@@ -28,7 +28,10 @@ TEST_F(ParcelsTest, OnlyNewerVersionsAreFetched) {
             "type: THUMBNAIL key: \"k\" version: \"10\" hash: 5");
 
   // What arrives is not fetched again, nor is anything older.
+  Told();
   EXPECT_TRUE(Apply("parcels { key: 'k' version: '11' data: 'b' }"));
+  EXPECT_EQ(Told().ShortDebugString(),
+            "data { parcels { key: \"k\" version: \"11\" data: \"b\" } }");
   EXPECT_EQ(Keys(), (Texts{"parcel/data/A/k", "parcel/download/A/k/10/1",
                            "parcel/download/A/k/12"}));
   Parcel parcel;
@@ -90,6 +93,17 @@ TEST_F(ParcelsTest, ThumbnailsGoWithTheirDocuments) {
   EXPECT_TRUE(Answer(Claim(), ""));
   EXPECT_EQ(data_.Keys("parcel/"), left);
   EXPECT_EQ(log_.errors().size(), 1u);
+  // One that the server withdraws.
+  EXPECT_TRUE(
+      Apply("documents { id: 'tttAB000001' root_id: 'tttAA000001' sequence: 1 "
+            "} parcels { key: 'tttAB000001' version: '1' data: 'a' }"));
+  EXPECT_EQ(data_.Keys("parcel/").size(), 2u);
+  EXPECT_TRUE(storage()->Tombstone(
+      Record<proto::id::GroupTombstone>("root_id: 'tttAA000001' "
+                                        "group_id_type: DOCUMENT "
+                                        "tombstone_type: ALL"),
+      &changes_));
+  EXPECT_EQ(data_.Keys("parcel/"), left);
 }
 
 }  // namespace

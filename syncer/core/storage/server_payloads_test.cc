@@ -76,6 +76,38 @@ TEST_F(ServerPayloadsTest, CellsGoByTheSameRulesWithoutTheOverlay) {
   }
 }
 
+TEST_F(ServerPayloadsTest, TheEditorIsToldOfRowsWithNewCells) {
+  EXPECT_TRUE(Write(Record<Section>("id: 'rrrAC000001'"),
+                    Record<Section>("id: 'cccAC000001'")));
+  Told();
+  const auto told = [this](const std::string& cell_id) {
+    EXPECT_TRUE(
+        Apply("document_cell_sections { thread_id: 'tttAA000001' document_id: "
+              "'dddAB000001' spreadsheet_id: 'pppAC000001' cell_sections { "
+              "sequence: 1 id: '" +
+              cell_id + "' } }"));
+    return Told().ShortDebugString();
+  };
+  const std::string nothing = "data { }";
+  EXPECT_EQ(told("s:rrrAC000001;cccAC000001"),
+            "data { } cell_sections { document_id: \"dddAB000001\" "
+            "changed_rows { row_id: \"rrrAC000001\" } "
+            "container_id: \"pppAC000001\" }");
+  EXPECT_EQ(told("s:rrrAC000001;cccAC000001"), nothing);
+  // Cells whose column or row is not here.
+  EXPECT_EQ(told("s:rrrAC000001;cccAC000002"), nothing);
+  EXPECT_EQ(told("s:rrrAC000002;cccAC000001"), nothing);
+}
+
+TEST_F(ServerPayloadsTest, AFolderOpensOnceTheServerSaysThatAllOfItIsHere) {
+  const std::string folder =
+      "folders { id: 'fffAO000001' root_id: 'fffAO000001' sequence: 1 ";
+  EXPECT_TRUE(Apply(folder + "}"));
+  EXPECT_FALSE(data_.checksum->IsRootIdSafeToOpen("fffAO000001"));
+  EXPECT_TRUE(Apply(folder + "force_root_id_safe_to_open: true }"));
+  EXPECT_TRUE(data_.checksum->IsRootIdSafeToOpen("fffAO000001"));
+}
+
 TEST_F(ServerPayloadsTest, RecordsMadeHereWaitForTheirAnswer) {
   EXPECT_TRUE(Write(Record<Message>("id: 'temp:D1' text: 'a' dirty: 13")));
   const std::string copy =

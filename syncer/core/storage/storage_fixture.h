@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "syncer/core/base/clock.h"
@@ -53,6 +54,13 @@ class StorageTest : public testing::Test {
   bool Apply(const std::string& payload) {
     return storage()->ApplyPayload(Record<Payload>(payload), &changes_,
                                    Source::PARTIAL);
+  }
+
+  // What the editor is told of since the last call.
+  ChangesData Told() {
+    ChangesData told;
+    std::exchange(changes_, Changes(changes_.origin())).Serialize(&told);
+    return told;
   }
 
   // Starts anew, with none of the records, cells and edits in memory.

@@ -31,6 +31,7 @@ TEST_F(TombstonesTest, Tombstones) {
   EXPECT_TRUE(
       data_.db->leveldb()->Delete({}, "checksum/object/tttAD000098").ok());
 
+  Told();
   const auto withdraw = [this](const std::string& tombstone) {
     const LogLines log;
     EXPECT_TRUE(storage()->Tombstone(
@@ -49,6 +50,8 @@ TEST_F(TombstonesTest, Tombstones) {
             (Texts{"object/D/tttAD000098", "object/D/tttAD000200"}));
   EXPECT_EQ(data_.Ids("Message/tttAA000001"), Texts{"tttAD000098"});
   EXPECT_EQ(changes_.tombstoned_ids().size(), 4u);
+  // They leave this device, and nobody deleted them.
+  EXPECT_EQ(Told().ids_size(), 0);
 
   // Types without records, and what a newer server may send.
   const Texts keys = data_.Keys();
