@@ -44,23 +44,22 @@ bool MayReadMessages(const Thread& thread) {
 // replies. False when one of the first can't be read.
 bool ReadRecentMessages(Edit* edit, const std::string& thread_id, size_t limit,
                         std::vector<Message*>* messages) {
+  const Index index(edit->storage()->db());
   bool complete = true;
-  Index(edit->storage()->db())
-      .ReadBackwards("Message/" + thread_id, [&](const std::string& id) {
-        Message* message = edit->Read<Message>(id);
-        complete = message != nullptr;
-        if (complete) messages->push_back(message);
-        return complete && messages->size() < limit;
-      });
+  index.ReadBackwards("Message/" + thread_id, [&](const std::string& id) {
+    Message* message = edit->Read<Message>(id);
+    complete = message != nullptr;
+    if (complete) messages->push_back(message);
+    return complete && messages->size() < limit;
+  });
   if (!complete) return false;
 
-  const std::vector<std::string> chains =
-      IndexIds(*edit->storage(), "Message/reply-chain/" + thread_id);
-  if (chains.empty()) return true;
-  const std::vector<std::string> replies =
-      IndexIds(*edit->storage(), "Message/annotation/" + chains.front());
-  if (replies.empty()) return true;
-  Message* reply = edit->Read<Message>(replies.back());
+  const std::string replied_id =
+      index.First("Message/reply-chain/" + thread_id);
+  if (replied_id.empty()) return true;
+  const std::string reply_id = index.Last("Message/annotation/" + replied_id);
+  if (reply_id.empty()) return true;
+  Message* reply = edit->Read<Message>(reply_id);
   if (reply) messages->push_back(reply);
   return true;
 }

@@ -54,6 +54,38 @@ TEST_F(ReadStateTest, AThreadIsReadToItsNewestMessage) {
   EXPECT_EQ(Written().size(), 1u);
 }
 
+// The lists of replies are stored in an order each, the newest chain first and
+// its newest reply last.
+TEST_F(ReadStateTest, OfAllRepliesTheNewestOneIsRead) {
+  const auto seen_sequence = [this] {
+    Store<Thread>({"id: 'tttAA000001' seen_message_sequence: 5"});
+    EXPECT_TRUE(MarkAsRead("tttAA000001"));
+    return engine_.Read<Thread>("tttAA000001")->seen_message_sequence();
+  };
+  const struct {
+    const char *number, *replied_id, *is_last;
+  } replies[] = {{"6", "mmmAD000001", "true"},
+                 {"7", "mmmAD000002", "false"},
+                 {"8", "mmmAD000002", "true"}};
+  for (const auto& [number, replied_id, is_last] : replies) {
+    Store<Message>({std::string("thread_id: 'tttAA000001' type: MESSAGE ") +
+                    "id: 'mmmAD00000" + number + "' created_usec: " + number +
+                    " sent_sequence: " + number + " annotation { id: '" +
+                    replied_id + "' is_last_for_annotation: " + is_last +
+                    " }"});
+  }
+  EXPECT_EQ(seen_sequence(), 8);
+
+  // Where it is missing, and then all of its chain, no other one stands in.
+  db::DB* const db = engine_.database->storage()->db();
+  db->Put(Index::MakeKey("Message/annotation/mmmAD000002", "~", "mmmAD000009"),
+          "mmmAD000009");
+  EXPECT_EQ(seen_sequence(), 5);
+  db->Put(Index::MakeKey("Message/reply-chain/tttAA000001", "", "mmmAD000003"),
+          "mmmAD000003");
+  EXPECT_EQ(seen_sequence(), 5);
+}
+
 TEST_F(ReadStateTest, WhoMayNotReadAllMessagesHasReadTheOneShown) {
   const struct {
     const char* access;
