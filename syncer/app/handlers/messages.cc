@@ -99,13 +99,13 @@ int Annotate(Edit* edit, const SendMessage_Request& request,
 }
 
 // Keeps right what a deleted or edited message belongs to. False when something
-// that it needs is not stored.
+// that it needs is not stored or can't be read.
 bool UpdateAnnotationAfterMessageChange(Edit* edit, const Message& message,
                                         bool deleted) {
   const std::string& annotation_id = message.annotation().id();
   const std::string index = AnnotationIndex(annotation_id);
   if (ID::IsMessageId(annotation_id)) {
-    if (Index(edit->storage()->db()).HasEntries(index)) return true;
+    if (Index(edit->storage()->db()).HasEntries(index)) return edit->Commit();
     Message* replied = edit->Read<Message>(annotation_id);
     if (!replied) return false;
     replied->clear_has_replies();
@@ -116,7 +116,7 @@ bool UpdateAnnotationAfterMessageChange(Edit* edit, const Message& message,
   const Thread* thread = edit->Read<Thread>(message.thread_id());
   if (!thread) return false;
   const std::vector<std::string> ids = IndexIds(*edit->storage(), index);
-  if (ids.empty()) return true;
+  if (ids.empty()) return edit->Commit();
   const bool is_listed =
       std::find(ids.begin(), ids.end(), message.id()) != ids.end();
   const int count = static_cast<int>(ids.size());

@@ -214,6 +214,9 @@ bool Handlers::StartThread(const StartThread_Request& request,
                            StartThread_Response* response, Changes* changes) {
   // The message must not go to a chat when it is meant for something else.
   if (HasUnknownValue(request, request.kThreadClassFieldNumber)) return false;
+  // Made before the look for their chat: where that can't be read, no second
+  // one must begin.
+  Edit edit(database_->storage(), changes);
   const std::string existing_id = ExistingChatId(database_, request);
   if (!existing_id.empty()) {
     response->set_thread_id(existing_id);
@@ -225,7 +228,6 @@ bool Handlers::StartThread(const StartThread_Request& request,
     return SendMessage(send, &sent, changes);
   }
 
-  Edit edit(database_->storage(), changes);
   const int64_t now = timestamp();
   const std::string id = ID::NewTempId(proto::id::THREAD);
   response->set_thread_id(id);

@@ -173,6 +173,8 @@ bool Handlers::MarkAllThreadsRead(const MarkAllThreadsRead_Request& request,
            (!request.inbox_only() || ShowsInInbox(thread));
   };
   // The long look at all threads takes no lock, the short one at those does.
+  // The edit fails when either can't be read, so it is made before both.
+  Edit edit(database_->storage(), changes);
   std::vector<std::string> ids;
   database_->storage()->ReadType(
       proto::id::THREAD,
@@ -181,7 +183,6 @@ bool Handlers::MarkAllThreadsRead(const MarkAllThreadsRead_Request& request,
           ids.push_back(id.ToString());
         }
       });
-  Edit edit(database_->storage(), changes);
   for (const std::string& id : ids) {
     Thread* thread = edit.Read<Thread>(id);
     if (!thread || !is_meant(*thread)) continue;
