@@ -92,6 +92,7 @@ TEST_F(NewThreadsTest, PeopleAndFoldersMakeTheClass) {
     Texts user_ids, folder_ids;
     std::optional<ThreadEnum::Class> wanted;
     const char* thread;
+    int invited = 0;
   } cases[] = {
       {{}, {}, {}, "inbox_position: 5"},
       {{"uuuAE000002"},
@@ -102,6 +103,12 @@ TEST_F(NewThreadsTest, PeopleAndFoldersMakeTheClass) {
        {},
        {},
        "inbox_position: 5 thread_class: GROUP_CHAT"},
+      {{}, {}, {}, "inbox_position: 5 thread_class: TWO_PERSON_CHAT", 1},
+      {{"uuuAE000002"},
+       {},
+       {},
+       "inbox_position: 5 thread_class: GROUP_CHAT",
+       1},
       {{}, {"x"}, {}, "inbox_position: 5 thread_class: GROUP_CHAT"},
       {{"uuuAE000002"}, {}, ThreadEnum::CHANNEL, "thread_class: CHANNEL"}};
   for (const auto& c : cases) {
@@ -110,6 +117,7 @@ TEST_F(NewThreadsTest, PeopleAndFoldersMakeTheClass) {
     request.mutable_folder_ids()->Assign(c.folder_ids.begin(),
                                          c.folder_ids.end());
     if (c.wanted) request.set_thread_class(*c.wanted);
+    for (int i = 0; i < c.invited; ++i) request.add_contacts();
     EXPECT_TRUE(engine_.Call(&Handlers::StartThread, request));
     Thread thread = engine_.Written().threads(0);
     EXPECT_EQ(thread.inbox_record().effective_title(), "Untitled");
@@ -137,6 +145,8 @@ TEST_F(NewThreadsTest, TwoPeopleKeepTheirChat) {
   EXPECT_TRUE(engine_.changes.empty(false));
   EXPECT_TRUE(engine_.Metrics().empty());
 
+  // Its own class makes it no other chat.
+  request.set_thread_class(ThreadEnum::TWO_PERSON_CHAT);
   request.mutable_message()->set_text("hi");
   EXPECT_TRUE(engine_.Call(&Handlers::StartThread, request));
   const Message message = engine_.Written().messages(0);
@@ -158,6 +168,11 @@ TEST_F(NewThreadsTest, TwoPeopleKeepTheirChat) {
   EXPECT_TRUE(engine_.Call(&Handlers::StartThread, others[0]));
   EXPECT_EQ(engine_.Written().threads(0).inbox_record().effective_title(),
             "Ann B");
+  others[0].set_title("T");
+  EXPECT_TRUE(engine_.Call(&Handlers::StartThread, others[0]));
+  const Thread thread = engine_.Written().threads(0);
+  EXPECT_EQ(thread.title(), "T");
+  EXPECT_EQ(thread.inbox_record().effective_title(), "T");
 }
 
 TEST_F(NewThreadsTest, ADocumentIsFiledInItsFolder) {
@@ -211,6 +226,25 @@ TEST_F(NewThreadsTest, ADocumentIsFiledInItsFolder) {
   EXPECT_TRUE(engine_.Call(&Handlers::CreateDocument, request, &response));
   EXPECT_EQ(engine_.Written().folder_objects(0).position(), "aaZ");
   EXPECT_EQ(engine_.Ids("FolderObject/folder/perAO000001")[1], "oooAQ000001");
+}
+
+TEST_F(NewThreadsTest, ADocumentIsWhatItIsAskedToBe) {
+  const std::string muted = "desktop_settings: NONE";
+  Store<Folder>({"id: 'perAO000001' notification_settings { " + muted + " }"});
+  Call(&Handlers::CreateDocument,
+       "country_code: 'be' has_10x_format: true template_mode: DRAFT "
+       "print_options { landscape: true }");
+  const Payload written = engine_.Written();
+  EXPECT_EQ(written.threads(0).template_mode(), proto::threads::DRAFT);
+  const Document& document = written.documents(0);
+  EXPECT_EQ(document.country_code(), "be");
+  EXPECT_TRUE(document.has_10x_format());
+  EXPECT_TRUE(document.print_options().landscape());
+  // Who muted its folder does not hear of it.
+  EXPECT_EQ(written.thread_members(0)
+                .folder_notification_settings()
+                .ShortDebugString(),
+            muted);
 }
 
 TEST_F(NewThreadsTest, SomeFoldersTakeASecondEntry) {
