@@ -74,6 +74,8 @@ TEST_F(ThreadMembersTest, PeopleComeGoAndChange) {
   auto* contact = request.add_contacts();
   contact->add_emails("x");
   contact->set_name("X");
+  contact->set_suppress_invite_notification(true);
+  contact->set_lightweight_invited_company_member_id("l");
   request.set_thread_access_level(ThreadAccess::COMMENT);
   Add({{"iiiAW000001", ThreadAccess::NONE},
        {"iiiAW000002", ThreadAccess::VIEW},
@@ -101,7 +103,10 @@ TEST_F(ThreadMembersTest, PeopleComeGoAndChange) {
              "thread_access_level: COMMENT root_id: 'tttAA000001'",
              "invited_thread_members id: 'temp:W' dirty: 1 "
              "thread_id: 'tttAA000001' name: 'X' contact_info: 'x' "
-             "email: 'x' thread_access_level: COMMENT root_id: 'tttAA000001'",
+             "email: 'x' suppress_notification: true "
+             "thread_access_level: COMMENT "
+             "lightweight_invited_company_member_id: 'l' "
+             "root_id: 'tttAA000001'",
              "invited_thread_members id: 'iiiAW000001' sequence: 1 dirty: 9 "
              "level: REMOVED thread_access_level: EDIT",
              "invited_thread_members id: 'iiiAW000002' sequence: 1 "
@@ -124,6 +129,17 @@ TEST_F(ThreadMembersTest, PeopleComeGoAndChange) {
                        "uuuAE000004,uuuAE000005")}));
   // Without anything to do it succeeds.
   EXPECT_EQ(Update(Request({}, {})), Texts{});
+}
+
+TEST_F(ThreadMembersTest, WhoeverIsAddedMakesAThreadShared) {
+  for (const char* added :
+       {"contacts { emails: 'x' }",
+        "user_updates { id: 'uuuAE000002' thread_access_level: VIEW }"}) {
+    Store<Thread>({"id: 'tttAA000001' personal: true"});
+    Call(&Handlers::UpdateThreadMembers,
+         std::string("thread_id: 'tttAA000001' ") + added);
+    EXPECT_EQ(Written()[0], shared_thread_) << added;
+  }
 }
 
 TEST_F(ThreadMembersTest, WhoLeavesKeepsItInNoFolderOfTheirOwn) {

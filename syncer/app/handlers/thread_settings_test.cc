@@ -121,10 +121,39 @@ TEST_F(ThreadSettingsTest, ViewSettingsBelongToTheDefaultLink) {
   EXPECT_EQ(Update(request), Texts{"refused"});
 }
 
+TEST_F(ThreadSettingsTest, ASettingChangesNoOther) {
+  const std::string view = "view_settings { show_diffs: false }";
+  const struct {
+    std::string before, request, after;
+  } cases[] = {
+      {"", "link_type: EDITOR_LINK link_mode: EDIT allow_guests: true",
+       "dirty: 71 link_settings { } "
+       "edit_link_settings { allow_guests: true guest_mode: EDIT }"},
+      // A link that is turned off shows the thread to nobody.
+      {"personal: true", "link_mode: NONE",
+       "dirty: 21 personal: true link_settings { }"},
+      {"link_settings { " + view + " }", "link_mode: VIEW allow_guests: true",
+       "dirty: 21 link_settings { allow_guests: true guest_mode: VIEW " + view +
+           " }"},
+      {"", view, "dirty: 21 link_settings { " + view + " }"},
+      {"", "enable_request_access: true",
+       "dirty: 21 link_settings { enable_request_access: true }"},
+      {"ormix_record_layouts { org_id: 'a' }", "record_layouts { org_id: 'b' }",
+       "dirty: 98 link_settings { } ormix_record_layouts { org_id: 'b' }"}};
+  for (const auto& c : cases) {
+    Store<Thread>({"id: 'tttAA000001' " + c.before});
+    Call(&Handlers::UpdateThread, "thread_id: 'tttAA000001' " + c.request);
+    EXPECT_EQ(Written(),
+              Texts{"threads id: 'tttAA000001' sequence: 1 " + c.after});
+  }
+}
+
 TEST_F(ThreadSettingsTest, NotificationsAreTheMembers) {
   Store<Thread>(
       {"id: 'tttAA000001' notification_settings { "
        "  mute_broadcast: true mobile_settings: NONE }"});
+  Store<ThreadMember>(
+      {"id: 'mmmAF000000' thread_id: 'tttAA000001' user_id: 'uuuAE000002'"});
   UpdateThread_Request level = Request();
   level.set_notification_level(proto::users::NotificationLevel::HIDDEN);
   UpdateThread_Request settings = Request();

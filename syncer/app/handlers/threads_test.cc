@@ -69,6 +69,12 @@ TEST_F(ThreadsTest, AStarIsAnEntryInTheStarredFolder) {
                 {"star_folder", {{"folder_id", "fffAO000001"}}}}));
 }
 
+TEST_F(ThreadsTest, AStarGoesToTheCollectionThatIsNamed) {
+  EXPECT_TRUE(Star("tttAA000001", true, "colAO000001"));
+  EXPECT_EQ(engine_.Ids("FolderObject/folder/colAO000001").size(), 1u);
+  EXPECT_EQ(engine_.Ids("FolderObject/folder/staAO000001"), Texts{});
+}
+
 TEST_F(ThreadsTest, StarsAreFoundInCollectionsOnly) {
   Store<Folder>({"id: 'colAO000001' folder_class: COLLECTION",
                  "id: 'colAO000002' folder_class: COLLECTION",
