@@ -14,6 +14,8 @@ TEST_F(DocumentsTest, SettingsAreTakenOverAndMarked) {
   Store<Thread>({"id: 'tttAA000001'"});
   Store<Document>(
       {"id: 'dddAB000001' thread_id: 'tttAA000001' country_code: 'be' "
+       "print_options { print_background: false } "
+       "document_style_options { bold_checklist_parents: false } "
        "disable_edits_state { disabler_id: 'u' } "
        "import_range_metadatas { id: 'a' } "
        "import_range_metadatas { id: 'b' url: 'u' } "
@@ -37,18 +39,33 @@ TEST_F(DocumentsTest, SettingsAreTakenOverAndMarked) {
   request.mutable_disable_edits_state()->set_edits_disabled(true);
   *request.mutable_import_range_metadata() =
       Record<proto::threads::ImportRangeMetadata>("id: 'c' num_rows: 1");
+  // Print options come whole; of the styles only what changes.
+  request.MergeFrom(HandlerMessage<UpdateDocument_Request>(
+      "theme { type: BYLINE_THEME } local_time_offset: 60 "
+      "local_time_offset_updated_sec: 7 show_outline: true "
+      "show_page_dividers: false country_code_ever_changed: true "
+      "copy_cells_status: COMPLETE print_options { landscape: true } "
+      "document_style_options { capitalize_h3: false }"));
   EXPECT_TRUE(engine_.Call(&Handlers::UpdateDocument, request));
-  EXPECT_EQ(Written(),
-            (Texts{"threads id: 'tttAA000001' sequence: 1 inbox_record { "
-                   "effective_title: 'a' miniapp_mode_type: SPREADSHEET }",
-                   "documents id: 'dddAB000001' sequence: 1 dirty: 20 dirty: 7 "
-                   "dirty: 12 dirty: 27 dirty: 26 dirty: 30 "
-                   "thread_id: 'tttAA000001' title: 'a' saving_enabled: true "
-                   "miniapp_mode { type: SPREADSHEET } disable_edits_state { "
-                   "edits_disabled: true disabler_id: 'u' } "
-                   "import_range_metadatas { id: 'c' num_rows: 1 } "
-                   "import_range_metadatas { id: 'b' url: 'u' } "
-                   "import_range_metadatas { id: 'a' } country_code: 'fr'"}));
+  EXPECT_EQ(
+      Written(),
+      (Texts{"threads id: 'tttAA000001' sequence: 1 inbox_record { "
+             "effective_title: 'a' miniapp_mode_type: SPREADSHEET }",
+             "documents id: 'dddAB000001' sequence: 1 dirty: 20 "
+             "dirty: 17 dirty: 7 dirty: 18 dirty: 12 dirty: 23 dirty: 35 "
+             "dirty: 36 dirty: 27 dirty: 25 dirty: 26 dirty: 30 dirty: 31 "
+             "dirty: 49 dirty: 50 thread_id: 'tttAA000001' title: 'a' "
+             "saving_enabled: true theme { type: BYLINE_THEME } "
+             "local_time_offset: 60 miniapp_mode { type: SPREADSHEET } "
+             "show_outline: true local_time_offset_updated_sec: 7 "
+             "disable_edits_state { edits_disabled: true disabler_id: 'u' } "
+             "import_range_metadatas { id: 'c' num_rows: 1 } "
+             "import_range_metadatas { id: 'b' url: 'u' } "
+             "import_range_metadatas { id: 'a' } country_code: 'fr' "
+             "country_code_ever_changed: true show_page_dividers: false "
+             "print_options { landscape: true } copy_cells_status: COMPLETE "
+             "document_style_options { capitalize_h3: false "
+             "bold_checklist_parents: false }"}));
 
   for (const char* id : {"", "x", "tttAA000001", "dddAB000002"}) {
     request.set_document_id(id);

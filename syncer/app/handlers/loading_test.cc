@@ -105,6 +105,19 @@ TEST_F(LoadingTest, WithoutAnApplicationOnlyLocalDataIsLoaded) {
   EXPECT_EQ(data.load_data_response().ByteSizeLong(), 0u);
 }
 
+// By this the editor tells a whole thread from one that it must wait for.
+TEST_F(LoadingTest, AThreadSaysWhetherAllOfItIsHere) {
+  Store<Thread>({"id: 'tttAA000001'", "id: 'tttAA000002'"});
+  Call(&Handlers::MarkRootIdsSafeToOpen, "root_ids: 'tttAA000001'");
+  for (const std::string id : {"tttAA000001", "tttAA000002"}) {
+    const auto loaded = Call(
+        &Handlers::LoadData,
+        "load_data_request { bulk_loads { type: THREAD arg0: '" + id + "' } }");
+    const Thread& thread = loaded.load_data_response().objects().threads(0);
+    EXPECT_EQ(thread.is_safe_to_open(), id == "tttAA000001");
+  }
+}
+
 TEST_F(LoadingTest, AnObjectIsWaitedFor) {
   engine_.api.on().LoadObject = [](const proto::api::ObjectRequest& request,
                                    proto::api::ObjectResponse* response) {

@@ -129,6 +129,13 @@ TEST_F(MessagesTest, ADocumentCountsItsComments) {
   // Of its comments a thread lists the last one only.
   EXPECT_EQ(engine_.Ids("Message/tttAA000001").size(), 1u);
   EXPECT_EQ(engine_.Ids("Message/annotation/a").size(), 2u);
+
+  // None that answers a feedback sticker.
+  Call(&Handlers::SendMessage,
+       "message { thread_id: 'tttAA000001' } annotation_id: 'b' "
+       "is_feedback_sticker_response: true");
+  EXPECT_EQ(engine_.Ids("Message/tttAA000001").size(), 1u);
+  EXPECT_EQ(engine_.Ids("Message/annotation/b").size(), 1u);
 }
 
 TEST_F(MessagesTest, TheCommentsThatAChangedOneLeavesBehind) {
@@ -202,6 +209,18 @@ TEST_F(MessagesTest, AChangeThatNeedsWhatIsNotStoredFailsAfterwards) {
   EXPECT_EQ(Written(), Texts{"messages id: 'mmmAD000001' sequence: 1 dirty: 48 "
                              "thread_id: 'tttAA000001' text: 'newer' "
                              "mentions { }"});
+}
+
+TEST_F(MessagesTest, AnEditedMessageMentionsOnlyWhomItNamesNow) {
+  Store<Thread>({"id: 'tttAA000001'"});
+  Store<Message>(
+      {"id: 'mmmAD000001' thread_id: 'tttAA000001' "
+       "mentions { user_ids: 'uuuAE000002' }"});
+  Call(&Handlers::UpdateMessage,
+       "message_id: 'mmmAD000001' "
+       "message { mentions { user_ids: 'uuuAE000003' } }");
+  EXPECT_EQ(engine_.Written().messages(0).mentions().ShortDebugString(),
+            "user_ids: \"uuuAE000003\"");
 }
 
 TEST_F(MessagesTest, AMessageKnowsThatItHasReplies) {
