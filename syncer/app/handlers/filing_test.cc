@@ -8,14 +8,13 @@ using proto::folders::FolderEnum;
 
 class FilingTest : public HandlerTest {
  protected:
-  // Moves an entry and answers what was written, or "refused".
+  // Moves an entry and answers what was written, or "refused". The place is a
+  // field of the request.
   Texts Move(const std::string& entry_id, const std::string& folder_id,
-             const std::string& position = "") {
-    MoveFolderObject_Request request;
-    request.set_folder_object_id(entry_id);
-    request.set_new_folder_id(folder_id);
-    if (!position.empty()) request.set_position(position);
-    if (engine_.Call(&Handlers::MoveFolderObject, request)) return Written();
+             const std::string& place = "") {
+    const std::string request = "folder_object_id: '" + entry_id +
+                                "' new_folder_id: '" + folder_id + "' " + place;
+    if (Succeeds(&Handlers::MoveFolderObject, request)) return Written();
     EXPECT_TRUE(engine_.changes.empty(false));
     return {"refused"};
   }
@@ -116,8 +115,14 @@ TEST_F(FilingTest, AThreadMoves) {
   EXPECT_EQ(engine_.Ids("FolderObject/folder/fffAO000002").size(), 2u);
 
   Store<FolderObject>(
-      {"id: 'oooAQ000004' folder_id: 'fffAO000001' object_id: 'tttAA000003'"});
-  EXPECT_NE(Move("oooAQ000004", "fffAO000002", "b")[1].find("position: 'b'"),
+      {"id: 'oooAQ000004' folder_id: 'fffAO000001' object_id: 'tttAA000003'",
+       "id: 'oooAQ000005' folder_id: 'fffAO000001' object_id: 'tttAA000004'"});
+  EXPECT_NE(Move("oooAQ000004", "fffAO000002", "position: 'b'")[1].find(
+                "position: 'b'"),
+            std::string::npos);
+  // The lowest position is shown last.
+  EXPECT_NE(Move("oooAQ000005", "fffAO000002", "add_to_end: true")[1].find(
+                "position: 'aaZ'"),
             std::string::npos);
 }
 

@@ -52,6 +52,25 @@ TEST_F(FolderMembersTest, AddingPeopleSharesAPrivateFolder) {
                  {"recipient_ids", "uuuAE000001,uuuAE000003,uuuAE000002"}}}}));
 }
 
+TEST_F(FolderMembersTest, ASharedFolderStaysInItsParentWhenPeopleCome) {
+  Store<Folder>(
+      {"id: 'fffAO000001' folder_type: SHARED parent_id: 'fffAO000002'",
+       "id: 'fffAO000002' folder_type: SHARED"});
+  Call(&Handlers::UpdateFolderMembers,
+       "folder_id: 'fffAO000001' add_user_ids: 'uuuAE000002' "
+       "invite_contacts { emails: 'x' suppress_invite_notification: true "
+       "lightweight_invited_company_member_id: 'iiiAh000001' }");
+  EXPECT_EQ(Written(),
+            (Texts{"folder_members id: 'temp:P' dirty: 1 "
+                   "folder_id: 'fffAO000001' user_id: 'uuuAE000002' "
+                   "level: MEMBER created_usec: 5 root_id: 'fffAO000001'",
+                   "invited_folder_members id: 'temp:X' dirty: 1 "
+                   "folder_id: 'fffAO000001' contact_info: 'x' email: 'x' "
+                   "suppress_notification: true "
+                   "lightweight_invited_company_member_id: 'iiiAh000001' "
+                   "root_id: 'fffAO000001'"}));
+}
+
 TEST_F(FolderMembersTest, RemovingPassesStrangersOver) {
   Store<Folder>({"id: 'fffAO000001' folder_type: SHARED"});
   Store<FolderMember>(
@@ -102,6 +121,12 @@ TEST_F(FolderMembersTest, WhatIsLeftOfAFolderThatTheUserLeaves) {
        "uuuAE000002", "dirty: 17 inaccessible: true"},
       {"company_id: 'cccAc000001' company_privacy_settings "
        "{ privacy_type: CLOSED company_mode: EDIT }",
+       "uuuAE000002", "dirty: 17 inaccessible: true"},
+      {"company_id: 'cccAc000001' company_privacy_settings "
+       "{ privacy_type: OPEN company_mode: DISCOVER }",
+       "uuuAE000002", "dirty: 17 inaccessible: true"},
+      {"company_id: 'cccAc000002' company_privacy_settings "
+       "{ privacy_type: OPEN company_mode: EDIT }",
        "uuuAE000002", "dirty: 17 inaccessible: true"},
       {"company_id: 'cccAc000001'", "uuuAE000001", ""}};
   for (const auto& c : cases) {

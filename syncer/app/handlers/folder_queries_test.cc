@@ -65,6 +65,10 @@ TEST_F(FolderQueriesTest, TargetsComeByAffinity) {
   EXPECT_EQ(Targets("bbbAO000001"),
             (Texts{"perAO000001", "nnnAO000001", "aaaAO000001", "cccAO000001",
                    child.folder_id()}));
+
+  // The trash is among the first, however little it was used.
+  Store<Folder>({"id: 'traAO000001' title: 'T' folder_class: TRASH"});
+  EXPECT_EQ(Targets("tttAA000001")[0], "traAO000001");
 }
 
 TEST_F(FolderQueriesTest, TargetsOfAFolder) {

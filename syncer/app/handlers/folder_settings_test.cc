@@ -114,5 +114,18 @@ TEST_F(FolderSettingsTest, ALinkSharesAPrivateFolder) {
                        {"allow_access_outside_domain", "1"}}}}));
 }
 
+TEST_F(FolderSettingsTest, NothingElseSharesAPrivateFolder) {
+  Store<Folder>({"id: 'fffAO000001' parent_id: 'fffAO000002'"});
+  Call(&Handlers::UpdateFolder,
+       "folder_id: 'fffAO000001' link_sharing_mode: NONE "
+       "inherit_mode: INHERIT notification_settings { mobile_settings: NONE "
+       "desktop_settings: SIGNALS_ONLY }");
+  EXPECT_EQ(Written(),
+            Texts{"folders id: 'fffAO000001' sequence: 1 dirty: 28 dirty: 53 "
+                  "dirty: 9 inherit_mode: INHERIT parent_id: 'fffAO000002' "
+                  "notification_settings { mobile_settings: NONE "
+                  "desktop_settings: SIGNALS_ONLY } link_settings { }"});
+}
+
 }  // namespace
 }  // namespace syncer

@@ -93,12 +93,12 @@ TEST_F(FoldersTest, OnlyStandardSharedFoldersHaveSharedChildren) {
 
 // The editor may know a folder by its temporary id for longer than we do.
 TEST_F(FoldersTest, WhatIsNewNamesThePresentIds) {
-  CreateSharedFolder_Response shared;
-  EXPECT_TRUE(engine_.Call(&Handlers::CreateSharedFolder,
-                           CreateSharedFolder_Request(), &shared));
+  const auto shared =
+      Call(&Handlers::CreateSharedFolder, "title: 'a' color: RED");
   EXPECT_EQ(Written(),
-            Texts{"folders id: 'temp:O' dirty: 1 folder_type: SHARED "
-                  "folder_class: STANDARD full_path: 'temp:O' "
+            Texts{"folders id: 'temp:O' dirty: 1 title: 'a' "
+                  "folder_type: SHARED folder_class: STANDARD "
+                  "full_path: 'temp:O' color: RED "
                   "creator_id: 'uuuAE000001' updated_usec: 5 created_usec: 5"});
   const std::string id = Save()[shared.folder_id()];
   CreateChildFolder_Request request;
