@@ -18,27 +18,28 @@ class CompaniesTest : public HandlerTest {
 
 TEST_F(CompaniesTest, Members) {
   Store<InvitedCompanyMember>({"id: 'iiiAh000001' company_id: 'cccAc000001'"});
-  const std::string member_id = "mmmAd000001";
-  UpdateCompanyMembers_Request request;
-  request.set_company_id("cccAc000009");
-  request.add_disable_member_ids(member_id);
-  EXPECT_FALSE(engine_.Call(&Handlers::UpdateCompanyMembers, request));
+  const std::string disable = "disable_member_ids: 'mmmAd000001' ";
+  EXPECT_FALSE(Succeeds(&Handlers::UpdateCompanyMembers,
+                        disable + "company_id: 'cccAc000009'"));
   EXPECT_EQ(engine_.Metrics(), std::vector<Engine::Metric>{});
+  Call(&Handlers::UpdateCompanyMembers, disable + "company_id: 'cccAc000001'");
+  EXPECT_TRUE(engine_.Read<CompanyMember>("mmmAd000001")->disabled());
 
-  request = HandlerMessage<UpdateCompanyMembers_Request>(
-      "company_id: 'cccAc000001' "
-      "enable_member_ids: 'mmmAd000009' enable_member_ids: 'mmmAd000001' "
-      "invite_user_ids: 'uuuAE000003' "
-      "invite_contacts { name: 'b' emails: 'x' } "
-      "remind_invited_member_ids: 'iiiAh000001' "
-      "remove_invited_member_ids: 'iiiAh000001'");
-  EXPECT_TRUE(engine_.Call(&Handlers::UpdateCompanyMembers, request));
+  Call(&Handlers::UpdateCompanyMembers,
+       "company_id: 'cccAc000001' "
+       "enable_member_ids: 'mmmAd000009' enable_member_ids: 'mmmAd000001' "
+       "invite_user_ids: 'uuuAE000003' "
+       "invite_contacts { name: 'b' emails: 'x' } "
+       "remind_invited_member_ids: 'iiiAh000001' "
+       "remove_invited_member_ids: 'iiiAh000001'");
   const Payload written = engine_.Written();
   EXPECT_TRUE(written.company_members(0).has_disabled());
-  EXPECT_EQ(engine_.Metrics(),
-            (std::vector<Engine::Metric>{{"enable_company_member",
-                                          {{"company_id", "cccAc000001"},
-                                           {"user_id", "uuuAE000002"}}}}));
+  EXPECT_FALSE(written.company_members(0).disabled());
+  const std::map<std::string, std::string> arguments = {
+      {"company_id", "cccAc000001"}, {"user_id", "uuuAE000002"}};
+  EXPECT_EQ(engine_.Metrics(), (std::vector<Engine::Metric>{
+                                   {"disable_company_member", arguments},
+                                   {"enable_company_member", arguments}}));
   ASSERT_EQ(written.invited_company_members_size(), 3);
   EXPECT_EQ(written.invited_company_members(0).name(), "b");
   EXPECT_EQ(written.invited_company_members(1).user_id(), "uuuAE000003");
@@ -48,6 +49,13 @@ TEST_F(CompaniesTest, Members) {
   EXPECT_TRUE(invited->send_reminder());
   EXPECT_EQ(std::vector<int>(invited->dirty().begin(), invited->dirty().end()),
             (std::vector<int>{9, 13}));
+}
+
+TEST_F(CompaniesTest, NameAndSubdomain) {
+  Call(&Handlers::UpdateCompany,
+       "company_id: 'cccAc000001' name: 'b' subdomain: 'c'");
+  EXPECT_EQ(Written(), Texts{"companies id: 'cccAc000001' sequence: 1 "
+                             "dirty: 6 dirty: 24 name: 'b' subdomain: 'c'"});
 }
 
 TEST_F(CompaniesTest, LogoHasOneImageASize) {

@@ -2,7 +2,6 @@
 #include <thread>
 
 #include "syncer/app/handlers/handler_fixture.h"
-#include "testing/handler_text.h"
 
 namespace syncer {
 namespace {
@@ -83,13 +82,17 @@ TEST_F(UsersTest, Updates) {
        "dirty: 113 "
        "tavrel_integration_data { organization_id: 'a' is_default: false } "
        "tavrel_integration_data { organization_id: 'b' is_default: true }"},
-      // An empty value deletes its key; the others keep theirs.
-      {"element_preferences { element_config_id: 'e' last_updated_usec: 3 "
+      // An empty value deletes its key; the others keep theirs, as do other
+      // elements.
+      {"element_preferences { element_config_id: 'd' "
+       "prefs { key: 'c' value: '1' } } "
+       "element_preferences { element_config_id: 'e' last_updated_usec: 3 "
        "prefs { key: 'a' value: '1' } prefs { key: 'b' value: '1' } "
        "prefs { key: 'c' value: '1' } }",
        "element_preferences { element_config_id: 'e' "
        "prefs { key: 'c' value: '2' } prefs { key: 'a' value: '' } }",
-       "dirty: 74 "
+       "dirty: 74 element_preferences { element_config_id: 'd' "
+       "prefs { key: 'c' value: '1' } } "
        "element_preferences { element_config_id: 'e' last_updated_usec: 3 "
        "prefs { key: 'c' value: '2' } prefs { key: 'b' value: '1' } } "
        "dirty_element_preferences { element_config_id: 'e' "
@@ -125,6 +128,15 @@ TEST_F(UsersTest, EachFieldThatIsTakenOverIsMarked) {
                             "snake_high_score: 1",
                             "banner_dismissed_sequence: 1",
                             "do_not_disturb {}",
+                            "notification_settings { "
+                            "mobile_settings: ALL_ACTIVITY "
+                            "desktop_settings: NONE "
+                            "mobile_chat_settings: SIGNALS_ONLY "
+                            "desktop_chat_settings: NONE "
+                            "mobile_notify_thread_opens: false "
+                            "desktop_notify_thread_opens: true "
+                            "zelko_enabled: true "
+                            "zelko_notify_thread_opens: false }",
                             "tavrel_integration_data {}"}) {
     User expected = Record<User>(field);
     std::vector<const google::protobuf::FieldDescriptor*> fields;
@@ -138,15 +150,14 @@ TEST_F(UsersTest, EachFieldThatIsTakenOverIsMarked) {
 TEST_F(UsersTest, TheSmallUpdateMergesTheTemplateProgress) {
   engine_.Store(Record<User>(
       "id: 'uuuAE000001' template_adoption { seen_nux_flow: true }"));
-  EXPECT_TRUE(engine_.Call(
-      &Handlers::UpdateUserLimited,
-      HandlerMessage<UpdateUserLimited_Request>("read_signals_usec: 7 "
-                                                "template_adoption {}")));
+  Call(&Handlers::UpdateUserLimited,
+       "read_signals_usec: 7 template_adoption {} "
+       "selected_slide_layout_picker_tab_id: 't'");
   const auto user = engine_.Read<User>("uuuAE000001");
   EXPECT_EQ(user->read_signals_usec(), 7);
   EXPECT_TRUE(user->template_adoption().seen_nux_flow());
   EXPECT_EQ(std::vector<int>(user->dirty().begin(), user->dirty().end()),
-            (std::vector<int>{106, 123}));
+            (std::vector<int>{106, 108, 123}));
 }
 
 // Calls run at the same time, and none may undo what another one did.

@@ -95,7 +95,8 @@ TEST_F(WorkgroupsTest, Members) {
   Store<Workgroup>({"id: 'wwwAR000001' folder_id: 'fffAO000001'"});
   Store<User>({"id: 'uuuAE000002'"});
   Store<WorkgroupMember>(
-      {"id: 'mmmAS000001' workgroup_id: 'wwwAR000001' user_id: 'uuuAE000001'",
+      {"id: 'mmmAS000000' workgroup_id: 'wwwAR000002' user_id: 'uuuAE000002'",
+       "id: 'mmmAS000001' workgroup_id: 'wwwAR000001' user_id: 'uuuAE000001'",
        "id: 'mmmAS000002' workgroup_id: 'wwwAR000001' user_id: 'uuuAE000002'"});
   Store<InvitedFolderMember>({"id: 'iiiAX000001' folder_id: 'fffAO000001'"});
   UpdateWorkgroupMembers_Request request;
@@ -106,10 +107,14 @@ TEST_F(WorkgroupsTest, Members) {
   request.add_add_user_ids("uuuAE000003");
   request.add_remove_user_ids("uuuAE000002");
   request.add_remove_user_ids("uuuAE000003");
+  request.add_invite_contacts()->add_emails("x");
   request.add_remove_invited_member_ids("iiiAX000001");
   EXPECT_TRUE(engine_.Call(&Handlers::UpdateWorkgroupMembers, request));
   EXPECT_EQ(Written(),
-            (Texts{"invited_folder_members id: 'iiiAX000001' sequence: 1 "
+            (Texts{"invited_folder_members id: 'temp:X' dirty: 1 "
+                   "folder_id: 'fffAO000001' contact_info: 'x' email: 'x' "
+                   "root_id: 'fffAO000001'",
+                   "invited_folder_members id: 'iiiAX000001' sequence: 1 "
                    "dirty: 9 folder_id: 'fffAO000001' level: REMOVED",
                    "workgroup_members id: 'temp:S' dirty: 1 "
                    "workgroup_id: 'wwwAR000001' user_id: 'uuuAE000002' "
@@ -177,6 +182,14 @@ TEST_F(WorkgroupsTest, Settings) {
                   "dirty: 40 dirty: 25 dirty: 43 dirty: 22 "
                   "company_privacy_settings { privacy_type: OPEN } "
                   "description: 'c' icon: 'b' invite_link { enabled: true "
+                  "updated_usec: 5 updated_by: 'uuuAE000001' }"});
+
+  Store<Workgroup>({"id: 'wwwAR000002'"});
+  Call(&Handlers::UpdateWorkgroup,
+       "workgroup_id: 'wwwAR000002' color: RED invite_link_enabled: false");
+  EXPECT_EQ(Written(),
+            Texts{"workgroups id: 'wwwAR000002' sequence: 1 dirty: 14 "
+                  "dirty: 43 color: RED invite_link { enabled: false "
                   "updated_usec: 5 updated_by: 'uuuAE000001' }"});
 }
 
