@@ -12,6 +12,16 @@ class SearchTest : public HandlerTest {
   SearchAutocomplete_Response Search(const std::string& request) {
     return Call(&Handlers::SearchAutocomplete, request);
   }
+
+  // The ids of the results.
+  Texts Found(const std::string& request) {
+    const auto response = Search(request);
+    Texts ids;
+    for (const auto& group : response.results().results()) {
+      for (const auto& entry : group.entries()) ids.push_back(entry.id());
+    }
+    return ids;
+  }
 };
 
 TEST_F(SearchTest, GoesOnWithoutTheServer) {
@@ -60,6 +70,20 @@ TEST_F(SearchTest, AddsWhatOnlyTheServerKnows) {
             "f2 16384 b u2 32\nf2 16384 b u2 32\nf5 16777216 e r5 16777216\n");
 }
 
+TEST_F(SearchTest, AddsNothingThatItFoundHere) {
+  Store<User>({"id: 'uuuAE000002' name: 'Sam'"});
+  engine_.api.on().SearchAutocomplete = [](const auto&, auto* answer) {
+    *answer = Record<proto::api::SearchAutocompleteResponse>(
+        "results { id: 'f1' company_member { user_id: 'uuuAE000002' } }");
+    return true;
+  };
+  EXPECT_EQ(Found("query: 'sam' types: 0x22 search_server: true"),
+            Texts{"uuuAE000002"});
+  // Where records alone are looked for, the server is asked too.
+  EXPECT_EQ(Found("query: 'sam' types: 0x1000000 search_server: true"),
+            Texts{"f1"});
+}
+
 TEST_F(SearchTest, FindsLocalRecords) {
   Store<Folder>({"id: 'fffAO000001' title: 'Budget'"});
   const auto response = Search("query: 'bud' types: 8");
@@ -74,6 +98,24 @@ TEST_F(SearchTest, FindsLocalRecords) {
   EXPECT_TRUE(
       engine_.Call(&Handlers::AutocompleteFindMatches, request, &matches));
   EXPECT_EQ(HandlerText(matches), "matched_tokens: \"budget\"");
+}
+
+TEST_F(SearchTest, HeedsAllConditions) {
+  const std::string budget =
+      " thread_class: DOCUMENT author_id: 'uuuAE000002' "
+      "inbox_record { effective_title: 'Budget' }";
+  Store<Thread>({"id: 'tttAA000001'" + budget, "id: 'tttAA000002'" + budget});
+  Store<User>({"id: 'uuuAE000002' name: 'Sam'"});
+  const std::pair<std::string, size_t> cases[] = {
+      {"query: 'bud'", 2},
+      {"query: 'bud' num_results: 1", 1},
+      // Documents are found by their authors only when asked for.
+      {"query: 'sam'", 0},
+      {"query: 'sam' match_types: AUTHOR", 2},
+      {"query: 'sam' thread_query { has_child_contents {} }", 2}};
+  for (const auto& [request, count] : cases) {
+    EXPECT_EQ(Found(request + " types: 0x10").size(), count) << request;
+  }
 }
 
 // The index is not stored: each start builds it from the records.
@@ -94,6 +136,8 @@ TEST_F(SearchTest, FindsTheSameAfterAStart) {
       {"id: 'iiiAh000001' is_lightweight_user: true "
        "provisioning_data { name: 'Sarah' }"});
   Store<ElementConfig>({"id: 'eeeAj000001' name: 'Samples'"});
+  Store<ServiceImport>(
+      {"id: 'sssAZ000001' contacts { name: 'Sandy' emails: 's@x' }"});
   const std::pair<proto::autocomplete::Type, Texts> cases[] = {
       // By the affinity of their contacts.
       {proto::autocomplete::PERSON,
@@ -103,16 +147,12 @@ TEST_F(SearchTest, FindsTheSameAfterAStart) {
       {proto::autocomplete::DOCUMENT, {"tttAA000001"}},
       {proto::autocomplete::COMPANY_MEMBER, {"mmmAd000001"}},
       {proto::autocomplete::INVITED_COMPANY_MEMBER, {"iiiAh000001"}},
-      {proto::autocomplete::ELEMENT, {"eeeAj000001"}}};
+      {proto::autocomplete::ELEMENT, {"eeeAj000001"}},
+      {proto::autocomplete::ADDRESS_BOOK_CONTACT, {"s@x"}}};
   for (const char* when : {"as they came", "after a start"}) {
     for (const auto& [type, ids] : cases) {
-      const auto response =
-          Search("query: 'sa' types: " + std::to_string(type));
-      Texts found;
-      for (const auto& group : response.results().results()) {
-        for (const auto& entry : group.entries()) found.push_back(entry.id());
-      }
-      EXPECT_EQ(found, ids) << when;
+      EXPECT_EQ(Found("query: 'sa' types: " + std::to_string(type)), ids)
+          << when;
     }
     engine_.Close();
     engine_.Open();
