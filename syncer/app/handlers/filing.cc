@@ -119,7 +119,7 @@ bool Handlers::MoveFolderObject(const MoveFolderObject_Request& request,
   if (!entry) return false;
   const std::string target_id =
       edit.storage()->PresentId(request.new_folder_id());
-  if (target_id == entry->folder_id()) return true;
+  if (target_id == entry->folder_id()) return edit.Commit();
   const User* user = edit.Read<User>(user_id_, false);
   if (!user || !CanBeFiled(entry->object_id()) ||
       Subtree(*edit.storage(), entry->object_id()).Contains(target_id)) {

@@ -90,9 +90,9 @@ class Type {
 
   // Puts the record's entries of every index that it belongs to and deletes
   // those of the indexes that it doesn't; all of them with `remove`. `user_id`
-  // is the signed-in user. Stores that are there already get a new index only by
-  // a step in database/upgrades.cc that is due in each of them: a new line, or a
-  // higher version in one that has no `is_due`.
+  // is the signed-in user. Stores that are there already get a new index only
+  // by a step in database/upgrades.cc that is due in each of them: a new line,
+  // or a higher version in one that has no `is_due`.
   virtual void UpdateIndexes(leveldb::WriteBatch* batch, Storage* storage,
                              const std::string& user_id,
                              const AnyRecord& record, bool remove,
