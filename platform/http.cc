@@ -22,8 +22,6 @@ namespace platform {
 namespace {
 
 constexpr long kConnectSeconds = 30;
-// For so long an exchange may stand still.
-constexpr long kIdleSeconds = 60;
 constexpr long kMostRedirects = 10;
 
 std::atomic<const HttpSettings*> test_settings = nullptr;
@@ -230,7 +228,7 @@ CURLcode Run(CURLM* multi, CURL* easy, const std::stop_token& stop) {
   while (!stop.stop_requested()) {
     if (curl_multi_perform(multi, &running) != CURLM_OK || running == 0) break;
     // It looks after its own deadlines, which are closer than this one.
-    curl_multi_poll(multi, nullptr, 0, kIdleSeconds * 1000, nullptr);
+    curl_multi_poll(multi, nullptr, 0, 60'000, nullptr);
   }
   const CURLMsg* message = curl_multi_info_read(multi, &running);
   return message == nullptr ? CURLE_ABORTED_BY_CALLBACK : message->data.result;
@@ -277,7 +275,7 @@ HttpAnswer Exchange(const HttpCall& call, const std::stop_token& stop) {
 
   set(CURLOPT_CONNECTTIMEOUT, kConnectSeconds);
   set(CURLOPT_LOW_SPEED_LIMIT, 1L);
-  set(CURLOPT_LOW_SPEED_TIME, kIdleSeconds);
+  set(CURLOPT_LOW_SPEED_TIME, settings.idle_seconds);
   set(CURLOPT_NOSIGNAL, 1L);
   // A look-up of a name can't be cut short, but need not be waited for.
   set(CURLOPT_QUICK_EXIT, 1L);

@@ -39,6 +39,8 @@ int GetOrigin(const std::string& url, std::string* origin);
 struct HttpSettings {
   // Before and after decompression. No message can be larger.
   size_t largest_body = INT32_MAX;
+  // For so long an exchange may stand still.
+  long idle_seconds = 60;
   // The authorities whose certificates are trusted: a file of many, and a
   // folder that has them by the hash of their name. Either may be missing.
   // Empty: that of the machine.

@@ -101,6 +101,16 @@ TEST(Http, WhatIsNoWholeAnswer) {
   }
 }
 
+TEST(Http, AServerThatFallsSilentEndsTheExchange) {
+  SampleServer server;
+  server.Answer("/silent", {.delay_msec = 10'000});
+  const ScopedHttpSettings settings({.idle_seconds = 1});
+  // A body would count as progress for some seconds after it was sent.
+  const HttpAnswer answer =
+      Exchange({"GET", server.url() + "/silent", "", "", ""}, {});
+  EXPECT_EQ(answer.error, CURLE_OPERATION_TIMEDOUT);
+}
+
 TEST(Http, AnswerIsDecompressed) {
   SampleServer server;
   const std::string text(100000, 'a');
