@@ -310,6 +310,17 @@ TEST(Https, RedirectsAreAsSafeAsTheFirstConnection) {
   }
 }
 
+TEST(Https, ReachesTheServerThroughAProxy) {
+  const Authority authority;
+  const ScopedHttpSettings trust({.bundle = authority.bundle()});
+  RawServer server(authority.Certify("DNS:server.invalid"));
+  server.Answer(kOk);
+  std::string proxy = server.url();
+  proxy.erase(4, 1);  // a tunnel is asked for in plain HTTP
+  const ProxyVariables variables = {{"https_proxy", proxy}};
+  EXPECT_EQ(Put("https://server.invalid/").error, CURLE_OK);
+}
+
 TEST(Https, BundleIsReadAgainOnlyWhenItHasChanged) {
   const Authority authority, successor;
   const std::string bundle = authority.bundle();

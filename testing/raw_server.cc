@@ -12,6 +12,28 @@
 #include "syncer/core/base/log.h"
 
 namespace syncer {
+namespace {
+
+// Empty if the client hangs up before the end.
+std::string ReadHead(BIO* connection) {
+  std::string head;
+  while (!head.ends_with("\r\n\r\n")) {
+    char next;
+    if (BIO_read(connection, &next, 1) != 1) return "";
+    head += next;
+  }
+  return head;
+}
+
+// A client that takes this for its proxy begins with "CONNECT" in place of TLS.
+void OpenTunnelIfAsked(int socket, BIO* connection) {
+  char first;
+  if (recv(socket, &first, 1, MSG_PEEK) != 1 || first != 'C') return;
+  ReadHead(connection);
+  BIO_puts(connection, "HTTP/1.1 200 OK\r\n\r\n");
+}
+
+}  // namespace
 
 RawServer::RawServer(std::shared_ptr<SSL_CTX> tls)
     : tls_(std::move(tls)),
@@ -59,7 +81,10 @@ void RawServer::Accept() {
     }
     BIO_set_tcp_ndelay(socket, 1);  // or each answer over TLS waits 40 ms
     BIO* connection = BIO_new_socket(socket, BIO_NOCLOSE);
-    if (tls_) connection = BIO_push(BIO_new_ssl(tls_.get(), 0), connection);
+    if (tls_) {
+      OpenTunnelIfAsked(socket, connection);
+      connection = BIO_push(BIO_new_ssl(tls_.get(), 0), connection);
+    }
     Serve(connection);
     BIO_ssl_shutdown(connection);
     BIO_free_all(connection);
@@ -73,12 +98,8 @@ void RawServer::Accept() {
 }
 
 void RawServer::Serve(BIO* connection) {
-  std::string head;
-  while (!head.ends_with("\r\n\r\n")) {
-    char next;
-    if (BIO_read(connection, &next, 1) != 1) return;
-    head += next;
-  }
+  const std::string head = ReadHead(connection);
+  if (head.empty()) return;
   std::string method, path;
   std::istringstream(head) >> method >> path;
 

@@ -21,7 +21,8 @@ namespace syncer {
 
 class RawServer {
  public:
-  // Speaks TLS if given what Authority::Certify answers.
+  // Speaks TLS if given what Authority::Certify answers. To a client that asks
+  // for a tunnel first, it is a proxy and the server at the other end.
   explicit RawServer(std::shared_ptr<SSL_CTX> tls = nullptr);
 
   // Its clients have hung up by then.
