@@ -134,6 +134,16 @@ class ApplicationTest : public testing::Test {
                              std::to_string(Section::kContentFieldNumber));
   }
 
+  // As the editor does when the user opens it.
+  void AskForAnObject() {
+    proto::handlers::LoadObject_Request request;
+    request.set_id("tttAA000001");
+    request.set_stage(proto::handlers::LoadObject::COMPLETE);
+    proto::handlers::LoadObject_Response response;
+    Changes changes(Changes::EDITOR);
+    application_->handlers()->LoadObject(request, &response, &changes);
+  }
+
   SettableClock clock_{1'700'000'000'000'000};
   TemporaryFolder folder_;
   TestDatabase database_;
@@ -376,6 +386,21 @@ TEST_F(ApplicationTest, ASaveThatIsCutShortIsSentAgain) {
   }
 }
 
+// The user comes back, and the server takes its time to tell what is new.
+TEST_F(ApplicationTest, AStartThatWaitsHoldsUpNoSaveAndNoCallOfTheEditor) {
+  Create();
+  application_->StopUpdating(false, false);
+  api_.Hang("ZeroPartial");
+  TypeInADocument();
+  std::thread starter([this] { application_->StartUpdating(true); });
+  EXPECT_TRUE(WaitForRequests("ZeroPartial", 1));
+  EXPECT_TRUE(WaitForRequests("SavePayloads", 1));
+  AskForAnObject();
+  EXPECT_EQ(Requests("LoadObject").size(), 1u);
+  application_->StopUpdating(false, false);
+  starter.join();
+}
+
 TEST_F(ApplicationTest, AStopCutsShortAStartThatWaits) {
   for (const bool eventual : {false, true}) {
     if (eventual) {
@@ -512,16 +537,6 @@ class ApplicationModesTest : public ApplicationTest {
     EXPECT_TRUE(Apply("resources { url: 'u' }", Source::LISTEN));
   }
 
-  void AskForAnObjectAndTheInbox() {
-    proto::handlers::LoadObject_Request request;
-    request.set_id("tttAA000001");
-    request.set_stage(proto::handlers::LoadObject::COMPLETE);
-    proto::handlers::LoadObject_Response response;
-    Changes changes(Changes::EDITOR);
-    application_->handlers()->LoadObject(request, &response, &changes);
-    application_->UpdateInbox(true);
-  }
-
   // Who calls the server because of `cause`.
   Parts Callers(const std::function<void()>& cause) {
     static const std::map<std::string, std::string> kPartByOperation = {
@@ -617,7 +632,8 @@ TEST_F(ApplicationModesTest, EachModeRunsItsParts) {
       EXPECT_EQ(at_once, c.at_once);
       EXPECT_EQ(Callers([this] {
                   GiveEveryLoopWork();
-                  AskForAnObjectAndTheInbox();
+                  AskForAnObject();
+                  application_->UpdateInbox(true);
                   RunFor(60);
                 }),
                 c.within_a_minute);
