@@ -47,7 +47,9 @@ TEST_F(RequestLoopsTest, Backlog) {
   const struct {
     std::string answer;
     int seconds;
-  } kDelays[] = {{"payloads { next_backlog_ms: 1999 }", 1},
+  } kDelays[] = {{"payloads { next_backlog_ms: 1999 backlog_updated_usec: 5"
+                  "           threads { id: 'tttAA000001' sequence: 1 } }",
+                  1},
                  {"payloads { next_backlog_ms: 2500 }", 2},
                  {"payloads { next_backlog_ms: -1 }", 60},
                  {"payloads { next_backlog_ms: -2147483648 }", 60},
@@ -60,6 +62,12 @@ TEST_F(RequestLoopsTest, Backlog) {
     seconds = delay.seconds;
   }
   EXPECT_EQ(host_.changes().size(), 6u);
+
+  // What the first answer brought is stored, and the next request follows it.
+  EXPECT_TRUE(database_->LoadObject<Thread>("tttAA000001"));
+  proto::api::BacklogRequest next;
+  EXPECT_TRUE(next.ParseFromString(api_.calls().at(2).request));
+  EXPECT_EQ(next.backlog_updated_usec(), 5);
 }
 
 TEST_F(RequestLoopsTest, Parcels) {
