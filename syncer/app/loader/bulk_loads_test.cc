@@ -90,11 +90,23 @@ TEST_F(LoaderTest, ScreensAreFoundByTheIdsThatTheirObjectsHad) {
   proto::handlers::CreateDocument_Response document;
   new_document.set_folder_id(folder.folder_id());
   EXPECT_TRUE(engine_.Call(&Handlers::CreateDocument, new_document, &document));
+  proto::handlers::CreateWorkgroup_Request new_workgroup;
+  proto::handlers::CreateWorkgroup_Response workgroup;
+  new_workgroup.set_company_id("cccAc000001");
+  EXPECT_TRUE(
+      engine_.Call(&Handlers::CreateWorkgroup, new_workgroup, &workgroup));
   const auto ids = Save();
 
+  // The editor looks for their lists under the id that stands in the object.
   Load("bulk_loads { type: FOLDER arg0: '" + folder.folder_id() + "' }");
   EXPECT_EQ(Loaded("folders"), Texts{ids.at(folder.folder_id())});
   EXPECT_EQ(Loaded("threads"), Texts{ids.at(document.thread_id())});
+  EXPECT_EQ(Indexes(),
+            Texts{"FolderObject/folder/" + ids.at(folder.folder_id())});
+  Load("bulk_loads { type: WORKGROUP arg0: '" + workgroup.workgroup_id() +
+       "' }");
+  EXPECT_EQ(Indexes().at(0),
+            "Thread/workgroup/" + ids.at(workgroup.workgroup_id()));
   Load("bulk_loads { type: THREAD arg0: '" + document.thread_id() + "' }");
   EXPECT_EQ(Loaded("threads"), Texts{ids.at(document.thread_id())});
   EXPECT_EQ(Loaded("thread_members").size(), 1u);

@@ -136,6 +136,11 @@ TEST_F(LoaderTest, MissingThumbnailsAreFetchedOnce) {
   Store<Thread>({"id: 'tttAA000001' document_id: 'temp:B1'"});
   Load(request);
   EXPECT_EQ(response_.parcels(0).data(), "a");
+
+  // The server has none of a document that is not saved yet.
+  Store<Thread>({"id: 'tttAA000001' document_id: 'temp:B2'"});
+  Load(request);
+  EXPECT_EQ(ParcelDownloads(), Texts{});
 }
 
 }  // namespace
