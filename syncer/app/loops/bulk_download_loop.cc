@@ -19,7 +19,7 @@ BulkDownloadLoop::BulkDownloadLoop(API* api, Database* database,
 BulkDownloadLoop::~BulkDownloadLoop() { Stop(); }
 
 void BulkDownloadLoop::Enqueue(const std::vector<std::string>& urls) {
-  Lock lock(&mutex_);
+  Lock lock(&queue_mutex_);
   for (const std::string& url : urls) {
     if (std::find(queue_.begin(), queue_.end(), url) != queue_.end()) continue;
     queue_.push_back(url);
@@ -28,22 +28,22 @@ void BulkDownloadLoop::Enqueue(const std::vector<std::string>& urls) {
 }
 
 void BulkDownloadLoop::Hold() {
-  Lock lock(&mutex_);
+  Lock lock(&queue_mutex_);
   ++begun_holds_;
 }
 
 void BulkDownloadLoop::Release() {
-  Lock lock(&mutex_);
+  Lock lock(&queue_mutex_);
   ++ended_holds_;
 }
 
 bool BulkDownloadLoop::HeldSince(int ended_holds) {
-  Lock lock(&mutex_);
+  Lock lock(&queue_mutex_);
   return begun_holds_ != ended_holds;
 }
 
 void BulkDownloadLoop::AllowChecksums(bool allow) {
-  Lock lock(&mutex_);
+  Lock lock(&queue_mutex_);
   checksums_allowed_ = allow;
 }
 
@@ -51,7 +51,7 @@ void BulkDownloadLoop::ExecuteUpdate() {
   std::string url;
   int ended_holds;
   {
-    Lock lock(&mutex_);
+    Lock lock(&queue_mutex_);
     if (queue_.empty()) {
       // Under the lock, so that whoever forbids it can stop that loop for good.
       if (checksums_allowed_) {
@@ -80,7 +80,7 @@ void BulkDownloadLoop::ExecuteUpdate() {
     LOG(WARN) << "BULK Skipping after two attempts: "
               << url.substr(0, url.find('?'));
   }
-  Lock lock(&mutex_);
+  Lock lock(&queue_mutex_);
   queue_.pop_front();
   ScheduleAgain(0);
 }

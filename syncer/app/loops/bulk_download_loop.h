@@ -50,7 +50,7 @@ class BulkDownloadLoop : public Loop {
   Delegate* const delegate_;
   Loop* const checksum_loop_;
 
-  Mutex mutex_;                    // guards the rest; taken before a loop's own
+  Mutex queue_mutex_;              // guards the rest; taken before a loop's own
   std::deque<std::string> queue_;  // the first is being downloaded
   bool checksums_allowed_ = false;
   int begun_holds_ = 0;
