@@ -119,7 +119,7 @@ TEST_F(ElementResourceStoreTest, KeepsTheFilesThatManifestsName) {
                             {"13:a.js", "h2"}}));
 }
 
-TEST_F(ElementResourceStoreTest, DeletesNothingWhenAManifestIsUnreadable) {
+TEST_F(ElementResourceStoreTest, DeletesNothingWhenAManifestIsMalformed) {
   Store(Manifest("E", "js_files { name: 'a' hash: 'h1' }"));
   Parcel broken = Manifest("F", "");
   broken.set_data("\xff");
