@@ -47,8 +47,13 @@ class EditorWindow {
   // Sends the editor a message; the answer to a request.
   void Send(const proto::bridge::ToJs& message, bool blocking = false);
   void Respond(int request_id, const proto::bridge::FromJsResponse& response);
+
+  // End what the host's delegates of these names began. In host_actions.cc.
   void ExportedToFile(int request_id, bool success);
   void PrintedDocument(int request_id, bool success);
+  void ImportedFile(int request_id,
+                    const NativeBridge::OptionalString& fetch_bytes,
+                    bool error);
 
  private:
   using Message = proto::bridge::FromJs;

@@ -1,8 +1,10 @@
 // What the editor has the host do: windows, files, printers, accounts, and the
 // messages for the server's websocket.
 
+#include "api.pb.h"
 #include "bridge.pb.h"
 #include "desktop/win/application/editor_window.h"
+#include "syncer/app/server_message.h"
 #include "syncer/core/autocomplete/autocomplete.h"
 #include "syncer/core/base/bytes.h"
 #include "syncer/core/base/clock.h"
@@ -118,6 +120,39 @@ void EditorWindow::ExportedToFile(int request_id, bool success) {
 void EditorWindow::PrintedDocument(int request_id, bool success) {
   FromJsResponse response;
   response.mutable_print_document()->set_success(success);
+  Respond(request_id, response);
+}
+
+void EditorWindow::ImportedFile(int request_id,
+                                const NativeBridge::OptionalString& fetch_bytes,
+                                bool error) {
+  FromJsResponse response;
+  if (fetch_bytes) {
+    proto::api::ImportFileResponse fetched;
+    // An empty answer parses, but nothing was imported.
+    if (fetch_bytes->empty() || !ParseServerMessage(*fetch_bytes, &fetched)) {
+      error = true;
+    } else if (fetched.show_failure_message()) {
+      response.mutable_import_file()->set_error_message(
+          fetched.failure_message());
+    } else if (!workspace_->application->UpdateFromNetwork(
+                   fetched.syncer_response(), Source::PARTIAL)) {
+      error = true;
+    } else if (request_id == -1) {
+      if (host_->OpenWindowDelegate) {
+        host_->OpenWindowDelegate(fetched.thread_id(), "");
+      }
+      return;
+    } else {
+      response.mutable_import_file()->set_thread_id(fetched.thread_id());
+    }
+  }
+  if (error) {
+    response.mutable_import_file()->set_error_message(
+        "We could not connect to Wexa. There may be a problem with your "
+        "network connection, or there may be a temporary error with the "
+        "service.");
+  }
   Respond(request_id, response);
 }
 

@@ -3,13 +3,10 @@
 
 #include "wexa/native_bridge.h"
 
-#include "api.pb.h"
 #include "bridge.pb.h"
 #include "desktop/win/application/editor_window.h"
-#include "syncer/app/server_message.h"
 #include "syncer/core/base/log.h"
 
-using proto::bridge::FromJsResponse;
 using proto::bridge::ToJs;
 using syncer::CallsInFlight;
 
@@ -107,32 +104,5 @@ void NativeBridge::PrintedDocument(int request_id, bool success) {
 void NativeBridge::ImportedFile(int request_id,
                                 const OptionalString& fetch_bytes, bool error) {
   const CallsInFlight::Call call(window_->calls(), "ImportedFile");
-  if (!call) return;
-  FromJsResponse response;
-  if (fetch_bytes) {
-    proto::api::ImportFileResponse fetched;
-    // An empty answer parses, but nothing was imported.
-    if (fetch_bytes->empty() ||
-        !syncer::ParseServerMessage(*fetch_bytes, &fetched)) {
-      error = true;
-    } else if (fetched.show_failure_message()) {
-      response.mutable_import_file()->set_error_message(
-          fetched.failure_message());
-    } else if (!window_->workspace()->application->UpdateFromNetwork(
-                   fetched.syncer_response(), syncer::Source::PARTIAL)) {
-      error = true;
-    } else if (request_id == -1) {
-      if (OpenWindowDelegate) OpenWindowDelegate(fetched.thread_id(), "");
-      return;
-    } else {
-      response.mutable_import_file()->set_thread_id(fetched.thread_id());
-    }
-  }
-  if (error) {
-    response.mutable_import_file()->set_error_message(
-        "We could not connect to Wexa. There may be a problem with your "
-        "network connection, or there may be a temporary error with the "
-        "service.");
-  }
-  window_->Respond(request_id, response);
+  if (call) window_->ImportedFile(request_id, fetch_bytes, error);
 }
