@@ -547,19 +547,31 @@ TEST(WaitingCalls, ShutDownWaitsForTheirAnswers) {
   EXPECT_EQ(host.events.Take(), Events());
 }
 
+// The user opens a document while more calls wait for the server than run at
+// once, and an edit takes long.
 TEST(WaitingCalls, HoldUpNoDataLoad) {
+  std::latch loaded(1);
   DesktopHost host;
+  host.window->UpdateWithHandlerChangesDelegate = [&](const auto&) {
+    loaded.wait();
+  };
   host.server.Answer("load-object", {.delay_msec = -1});
   host.StartUpdating();
-  for (int i = 10; i < 50; ++i) {
+  for (int i = 10; i < 80; ++i) {
     host.SendLoadObject("tttAA0000" + std::to_string(i));
   }
-  ASSERT_TRUE(host.server.WaitForRequests("load-object", 40));
+  ASSERT_TRUE(host.server.WaitForRequests("load-object", 48));
+  host.Type(1);
   host.Send(Bare(FromJs::LOAD_DATA));
-  EXPECT_TRUE(host.WaitForAnswer().has_load_data());
+  const std::string answer = host.events.WaitFor("ToJsMessage(");
+  loaded.count_down();
+  ASSERT_NE(answer, "");
+  EXPECT_TRUE(host.Decode<FromJsResponse>(answer).has_load_data());
 
-  host.bridge.StopUpdating(false, false);  // cuts the calls short
-  for (int i = 0; i < 40; ++i) {
+  host.server.Handle("load-object", nullptr);
+  host.bridge.StopUpdating(false, false);  // cuts short those that wait
+  // All are answered, and the edit.
+  for (int i = 0; i < 70 + 1; ++i) {
     EXPECT_NE(host.events.WaitFor("ToJsMessage("), "") << i;
   }
 }

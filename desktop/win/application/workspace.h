@@ -59,7 +59,8 @@ struct Workspace {
 
   // Edits are made one after the other, in the order in which they come: what
   // was typed last must be what stays. Calls that wait for the server hold up
-  // neither them nor data loads.
+  // neither them nor data loads; but once 48 of them wait, the next ones wait
+  // for a thread.
   platform::ThreadPool data_loads{15};
   platform::ThreadPool local_calls{1};
   platform::ThreadPool server_calls{48};
