@@ -155,7 +155,7 @@ ApplicationBridge::InitStatus ApplicationBridge::Initialize(
     const std::string& cdn_base_url, const std::string& elements_base_host) {
   const int64_t start_usec = syncer::steady_timestamp();
   CHECK(IsMainThread());
-  const bool database_ = workspace_ != nullptr;
+  const bool database_ = workspace_ != nullptr;  // for the text of the CHECK
   CHECK(!database_);
   CHECK(ToJsMessageDelegate);
   CHECK(SignOutDelegate);
