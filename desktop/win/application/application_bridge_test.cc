@@ -7,9 +7,11 @@
 #include <sstream>
 
 #include "handlers.pb.h"
+#include "syncer/app/handlers/element_frame.h"
 #include "syncer/core/base/clock.h"
 #include "testing/desktop_host.h"
 #include "testing/full_disk.h"
+#include "testing/handler_text.h"
 #include "testing/log_lines.h"
 #include "testing/store_files.h"
 
@@ -155,17 +157,18 @@ TEST(ApplicationBridge, PassesOnWhatTheWebsocketBrings) {
 
   // Presence alone goes out once, as it came.
   const std::string now = std::to_string(timestamp() / 1000);
-  events = host.Receive(
-      "sessions { user_id: 'uuuAE000002' session_id: 'a' "
-      "thread_id: 'tttAA000001' now: " +
-      now + " }");
-  ASSERT_EQ(events.size(), 1u);
-  message = host.Decode<ToJs>(events[0]);
-  EXPECT_EQ(message.op(), ToJs::UPDATE_FROM_NETWORK);
-  EXPECT_EQ(message.update_from_network().changes().ShortDebugString(),
-            "data { sessions { user_id: \"uuuAE000002\" session_id: \"a\" "
-            "thread_id: \"tttAA000001\" now: " +
-                now + " } }");
+  for (const std::string& presence :
+       {"sessions { user_id: \"uuuAE000002\" session_id: \"a\" "
+        "thread_id: \"tttAA000001\" now: " +
+            now + " }",
+        std::string("presence_updates { user_id: \"uuuAE000002\" }")}) {
+    events = host.Receive(presence);
+    ASSERT_EQ(events.size(), 1u) << presence;
+    message = host.Decode<ToJs>(events[0]);
+    EXPECT_EQ(message.op(), ToJs::UPDATE_FROM_NETWORK);
+    EXPECT_EQ(message.update_from_network().changes().ShortDebugString(),
+              "data { " + presence + " }");
+  }
 
   host.bridge.WebsocketDisconnected();
   events = host.events.Take();
@@ -225,9 +228,11 @@ TEST(ApplicationBridge, TellsOfUnseenSignals) {
         .unseen_signals_count();
   };
   EXPECT_EQ(count(events[1]), 1);
-  EXPECT_EQ(count(modp::b64_decode(
-                host.bridge.GetLinkedAccountInitializationData(true))),
-            0);
+  for (const bool clear : {false, true}) {
+    EXPECT_EQ(count(modp::b64_decode(
+                  host.bridge.GetLinkedAccountInitializationData(clear))),
+              clear ? 0 : 1);
+  }
 }
 
 TEST(ApplicationBridge, TellsOfEditsThatTheServerDoesNotTake) {
@@ -285,6 +290,9 @@ TEST(ApplicationBridge, AnswersTheHostsQuestions) {
       threads { id: 'tttAA000002' sequence: 1 })");
   EXPECT_EQ(host.bridge.GetCompanyId(), "cccAc000001");
   EXPECT_EQ(host.bridge.GetCompanyName(), std::nullopt);
+  host.Receive(R"(users { id: 'uuuAE000001' sequence: 2
+                          company_data { id: 'cccAc000001' name: 'a' } })");
+  EXPECT_EQ(host.bridge.GetCompanyName(), "a");
 
   EXPECT_TRUE(host.bridge.ShouldOpenObjectInMole("tttAA000001"));
   EXPECT_FALSE(host.bridge.ShouldOpenObjectInMole("tttAA000002"));
@@ -303,17 +311,41 @@ TEST(ApplicationBridge, AnswersTheHostsQuestions) {
     EXPECT_EQ(host.bridge.ImportIsRestricted(c.id), c.import);
     EXPECT_EQ(host.bridge.ExportIsRestricted(c.id), c.export_);
   }
+
+  // Until the server has told how far its news reaches.
+  EXPECT_TRUE(host.bridge.DatabaseIsEmpty());
+  host.server.Answer("zero-partial",
+                     {.body = ToBytes(Record<proto::api::SyncerResponse>(
+                          "payloads { min_updated_usec: 5 }"))});
+  EXPECT_TRUE(host.OnOtherThread([&] { return host.bridge.UpdateInbox(); }));
+  EXPECT_FALSE(host.bridge.DatabaseIsEmpty());
 }
 
-TEST(ApplicationBridge, ElementFrames) {
+TEST(ApplicationBridge, ServesElementsFromTheirFiles) {
+  using proto::handlers::GetElementFrame_Request;
   DesktopHost host;
-  host.Receive(R"(element_configs { id: 'eeeAj000001' sequence: 1 }
+  host.server.Answer("/cdn/h1", {.body = "code"});
+  host.server.Answer("/cdn/h2", {.body = "code in French"});
+  const auto manifest = Record<ElementResourceManifest>(R"(
+      resources_sequence: 7 js_files { name: 'a.js' hash: 'h1' }
+      localized_js_files { name: 'dist/h1-fr.js' hash: 'h2' })");
+  auto news = Record<proto::api::SyncerResponse>(R"(payloads {
+      element_configs { id: 'eeeAj000001' sequence: 1 }
       parcels { type: ELEMENT_RESOURCE_MANIFEST key: 'eeeAj000001'
-                version: '1' data: '\040\001' })");
-  // The manifest is of use once its files are here. It names none.
+                version: '1' } })");
+  news.mutable_payloads()->mutable_parcels(0)->set_data(ToBytes(manifest));
+  ASSERT_TRUE(host.OnOtherThread(
+      [&] { return host.bridge.UpdateFromWebsocket(ToBytes(news), false); }));
+  host.events.Take();
+  // The manifest is of use once its files are here.
   host.StartUpdating();
   ASSERT_NE(host.events.WaitFor("Application.ToJsMessage("), "");
-  const std::map<std::string, std::optional<std::string>> params = {
+  EXPECT_EQ(ReadFile(host.bridge.GetElementResourceFilePath("eeeAj000001", "7",
+                                                            "a.js")),
+            "code");
+
+  using Params = std::map<std::string, std::optional<std::string>>;
+  const Params params = {
       {"element_config_id", "eeeAj000001"},
       {"dev_base_href", std::nullopt},
       {"elements_js_url", "https://w.example/e.js"},
@@ -325,11 +357,37 @@ TEST(ApplicationBridge, ElementFrames) {
       {"extra_domains", std::nullopt},
       {"frame_type", "controller-frame"},
   };
-  const auto frame = host.bridge.GetElementFrame(params);
-  ASSERT_TRUE(frame);
-  EXPECT_TRUE(frame->first.starts_with("<!doctype html>"));
-  EXPECT_NE(frame->second.find("https://i.example https://j.example"),
-            std::string::npos);
+  const std::string request = R"(
+      element_config_id: 'eeeAj000001'
+      elements_js_url: 'https://w.example/e.js'
+      elements_module_loader_js_url: 'https://w.example/m.js'
+      elements_css_url: 'https://w.example/e.css'
+      cdn_base_url: 'https://c.example' base_href: 'https://w.example'
+      img_src: 'https://i.example' img_src: 'https://j.example' )";
+  const struct {
+    Params params;  // in place of those above
+    std::string request;
+  } cases[] = {
+      {{}, "frame_type: CONTROLLER_FRAME"},
+      {{{"frame_type", "view-frame"},
+        {"language", "fr"},
+        {"extra_domains", "https://x.example,https://y.example"}},
+       "frame_type: VIEW_FRAME language_codes: 'fr' "
+       "extra_domains: 'https://x.example' extra_domains: 'https://y.example'"},
+      {{{"frame_type", "view-frame"}, {"dev_base_href", "https://d.example"}},
+       "frame_type: VIEW_FRAME dev_base_href: 'https://d.example'"},
+  };
+  for (const auto& c : cases) {
+    Params all = c.params;
+    all.insert(params.begin(), params.end());
+    const auto frame = host.bridge.GetElementFrame(all);
+    ASSERT_TRUE(frame);
+    const auto expected =
+        HandlerMessage<GetElementFrame_Request>(request + c.request);
+    EXPECT_EQ(frame->first,
+              ElementFramePage(expected, ElementConfig(), manifest));
+    EXPECT_EQ(frame->second, ElementFramePolicy(expected, manifest));
+  }
 
   const LogLines log;
   for (const auto& [key, value] : params) {

@@ -50,7 +50,14 @@ TEST_F(EditorWindowTest, TheLastEditsOutliveTheWindow) {
 // However many calls a silent server leaves waiting.
 TEST_F(EditorWindowTest, EditsAndSearchesDoNotWaitForTheServer) {
   host_.server.Answer("load-object", {.delay_msec = -1});
+  host_.server.Answer("search-autocomplete", {.delay_msec = -1});
   host_.StartUpdating();
+  proto::handlers::SearchAutocomplete_Request search;
+  search.set_query("a");
+  search.set_types(proto::autocomplete::COMPANY_MEMBER);
+  search.set_search_server(true);
+  host_.SendCall(proto::handlers::SEARCH_AUTOCOMPLETE, search);
+  ASSERT_TRUE(host_.server.WaitForRequests("search-autocomplete", 1));
   for (int i = 10; i < 80; ++i) {
     host_.SendLoadObject("tttAA0000" + std::to_string(i));
   }
@@ -58,8 +65,7 @@ TEST_F(EditorWindowTest, EditsAndSearchesDoNotWaitForTheServer) {
   host_.Type(1);
   EXPECT_NE(host_.events.WaitFor("UpdateWithHandlerChanges("), "");
   ASSERT_EQ(host_.WaitForAnswer().call_handler().response_binary(), "");
-  proto::handlers::SearchAutocomplete_Request search;
-  search.set_query("a");
+  search.set_search_server(false);
   EXPECT_TRUE(host_.Call<proto::handlers::SearchAutocomplete_Response>(
       proto::handlers::SEARCH_AUTOCOMPLETE, search));
   host_.bridge.StopUpdating(false, false);  // cuts the others short
@@ -86,13 +92,21 @@ TEST_F(EditorWindowTest, ACallBringsEveryRecordThatItTouched) {
 }
 
 TEST_F(EditorWindowTest, TellsOfSignalsThatACallMarksAsSeen) {
-  host_.Receive("signals { id: 'sssAe000001' sequence: 1 unseen_usec: 5 }");
+  host_.Receive(R"(signals { id: 'sssAe000001' sequence: 1 unseen_usec: 5 }
+                   signals { id: 'sssAe000002' sequence: 1 unseen_usec: 5 })");
   proto::handlers::MarkSignalsAsSeen_Request request;
   request.add_signal_ids("sssAe000001");
   host_.SendCall(proto::handlers::MARK_SIGNALS_AS_SEEN, request);
   const std::string event = host_.events.WaitFor("UpdateLinkedAccount(");
   ASSERT_TRUE(event.ends_with("), uuuAE000001)")) << event;
-  EXPECT_EQ(host_.Decode<ToJs>(event).op(), ToJs::UPDATE_LINKED_ACCOUNT_DATA);
+  const ToJs message = host_.Decode<ToJs>(event);
+  EXPECT_EQ(message.op(), ToJs::UPDATE_LINKED_ACCOUNT_DATA);
+  EXPECT_EQ(message.update_linked_account_data()
+                .changes()
+                .data()
+                .linked_account_data(0)
+                .unseen_signals_count(),
+            1);
 }
 
 TEST_F(EditorWindowTest, WarnsOfAnEditThatTheDiskRefuses) {

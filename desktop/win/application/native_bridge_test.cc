@@ -8,6 +8,7 @@
 #include "syncer/core/base/clock.h"
 #include "syncer/core/base/id.h"
 #include "testing/desktop_host.h"
+#include "testing/full_disk.h"
 #include "testing/log_lines.h"
 
 namespace syncer {
@@ -335,6 +336,11 @@ TEST(NativeBridge, ANewDocumentReachesTheServer) {
   host.Send(load);
   const FromJsResponse loaded = host.WaitForAnswer();
   EXPECT_NE(ToBytes(loaded).find(server_id), std::string::npos);
+
+  // The host may open a window on it by the id of before.
+  const auto options = host.Decode<InitOptions>(host.window->InitOptions(
+      temp_id, std::nullopt, false, false, false, std::nullopt));
+  EXPECT_EQ(options.initial_object_id(), server_id);
 }
 
 // The editor may export a new document while it is saved, and go on using the
@@ -392,6 +398,31 @@ TEST(NativeBridge, ExportsByTheIdsOfBeforeTheSave) {
                           ids[table->id()] + ", , , , )",
                       "PrintDocument(7, , " + id + ", , , , , )"}));
   }
+}
+
+// The server makes the pages of what it has.
+TEST(NativeBridge, SendsWhatWasTypedWhenItIsPrinted) {
+  const SettableClock clock(1700000000000000);
+  DesktopHost host;
+  host.Receive(R"(threads { id: 'tttAA000001' sequence: 1 }
+      documents { id: 'dddAB000001' sequence: 1 thread_id: 'tttAA000001' })");
+  host.StartUpdating();
+  host.Type(1);
+  host.WaitForAnswer();
+  ASSERT_NE(host.events.WaitFor("Application.ToJsMessage("), "");  // saved
+  // So soon after a save, typing would wait for the next one.
+  proto::handlers::UpdateFromEditor_Request typing;
+  typing.set_thread_id("tttAA000001");
+  typing.set_document_id("dddAB000001");
+  auto* section = typing.mutable_document_data()->add_sections();
+  section->set_id("sssAC000001");
+  section->mutable_content()->mutable_table_body()->set_tab_position("a");
+  ASSERT_TRUE(host.Call<proto::handlers::UpdateFromEditor_Response>(
+      proto::handlers::UPDATE_FROM_EDITOR, typing));
+  FromJs print = Bare(FromJs::PRINT_DOCUMENT);
+  print.mutable_print_document()->set_document_id("dddAB000001");
+  host.Send(print);
+  EXPECT_TRUE(host.server.WaitForRequests("save-payloads", 2));
 }
 
 TEST(NativeBridge, SendsPresenceAndEditsByTheWebsocket) {
@@ -513,6 +544,12 @@ TEST(NativeBridge, Imports) {
   for (const std::string& event : host.events.Take()) {
     EXPECT_TRUE(event.starts_with("Application.")) << event;
   }
+
+  const FullDisk full_disk;
+  const std::string other = bytes(R"(thread_id: 'tttAA000002'
+      syncer_response { payloads { threads { id: 'tttAA000002' sequence: 1 } } })");
+  host.window->ImportedFile(7, other, false);
+  EXPECT_EQ(host.WaitForAnswer().import_file().error_message(), kNoConnection);
 }
 
 TEST(WaitingCalls, ShutDownWaitsForTheirAnswers) {
@@ -631,7 +668,8 @@ TEST(NativeBridge, StartUpOptions) {
       documents { id: 'dddAB000001' sequence: 1 thread_id: 'tttAA000001' }
       messages { id: 'mmmAD000001' sequence: 1 thread_id: 'tttAA000001' }
       sections { id: 'sssAC000001' sequence: 1 thread_id: 'tttAA000001'
-                 document_id: 'dddAB000001' })");
+                 document_id: 'dddAB000001' }
+      rollout_state { partial_eventual_sync: true })");
   const auto get = [&](const std::optional<std::string>& object_id,
                        const std::optional<std::string>& secret_path) {
     const std::string js = host.window->InitOptions(object_id, secret_path,
@@ -650,17 +688,25 @@ TEST(NativeBridge, StartUpOptions) {
   options.clear_seed_data();
   options.clear_seed_data_request();
   options.clear_host();
-  options.clear_rollout_state();
   const std::string url = host.server.url();
   EXPECT_EQ(options.ShortDebugString(),
             "user_id: \"uuuAE000001\" environment { type: DESKTOP_NATIVE "
             "device_type: WINDOWS system_version: \"Debian 12\" "
-            "build_auto_increment: 78 } url_prefixes { server_web_prefix: "
+            "build_auto_increment: 78 } rollout_state { partial_eventual_sync: "
+            "true } url_prefixes { server_web_prefix: "
             "\"https://web.example\" server_resource_prefix: \"" +
                 url + "\" cdn_prefix: \"" + url +
                 "/cdn/\" } open_mole_on_load: false show_signals_on_load: true "
                 "open_thread_source: \"\" open_copy_template_dialog_on_load: "
                 "false");
+  for (int flag = 0; flag < 3; ++flag) {
+    options = host.Decode<InitOptions>(
+        host.window->InitOptions(std::nullopt, std::nullopt, flag == 0,
+                                 flag == 1, flag == 2, std::nullopt));
+    EXPECT_EQ(options.show_signals_on_load(), flag == 0);
+    EXPECT_EQ(options.open_mole_on_load(), flag == 1);
+    EXPECT_EQ(options.open_copy_template_dialog_on_load(), flag == 2);
+  }
 
   const std::string thread =
       " bulk_loads { type: THREAD arg0: \"tttAA000001\" }";
