@@ -13,7 +13,6 @@
 #include "syncer/core/storage/keys.h"
 #include "testing/log_lines.h"
 #include "testing/record.h"
-#include "testing/store_files.h"
 
 namespace syncer {
 namespace {
@@ -136,10 +135,7 @@ TEST_F(ElementResourceStoreTest, DeletesNothingWhenTheDiskFails) {
       "css_files { name: '" + std::string(5000, 'b') + "' }";
   Store(Manifest("E", "js_files { name: 'a' hash: 'h1' }" + more));
   Store(Manifest("F", "js_files { name: 'a' hash: 'h2' }" + more));
-  database_->storage()->db()->leveldb()->CompactRange(nullptr, nullptr);
-  const std::string table = StoreFiles(database_.path(), ".ldb").back();
-  const std::string key = ParcelKey(Parcel::ELEMENT_RESOURCE_MANIFEST, "E");
-  FlipBit(table, TableFile(table).BlockOf(key) + 100);
+  database_.DamageBlockOf(ParcelKey(Parcel::ELEMENT_RESOURCE_MANIFEST, "E"));
   for (const char* name : {"E-h1", "F-h2"}) AddFile(name);
   EXPECT_EQ(FileOf("F", "0", "a"), "F-h2");
   EXPECT_EQ(FileOf("E", "0", "a"), "");  // not known

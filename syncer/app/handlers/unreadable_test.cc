@@ -9,25 +9,21 @@
 #include "syncer/core/database/test_database.h"
 #include "syncer/core/storage/keys.h"
 #include "testing/handler_text.h"
-#include "testing/store_files.h"
 
 namespace syncer {
 namespace {
 
 using namespace proto::handlers;  // the requests and responses
 
-// Has the store keep what stands under the key, or first after it, in a block
-// of its own, and makes that a bad one.
-void DamageBlock(const TestDatabase& database, std::string key) {
-  db::DB* const db = database->storage()->db();
+// Loses what stands under the key, or first after it, and nothing else: large
+// neighbours leave it a block of its own.
+void Damage(TestDatabase* database, const std::string& key) {
   for (const int step : {-1, 1}) {
     std::string neighbour = key;
     neighbour.back() += step;
-    db->Put(neighbour, std::string(5000, 'x'));
+    (*database)->storage()->db()->Put(neighbour, std::string(5000, 'x'));
   }
-  db->leveldb()->CompactRange(nullptr, nullptr);
-  const std::string table = StoreFiles(database.path(), ".ldb").back();
-  FlipBit(table, TableFile(table).BlockOf(key));
+  database->DamageBlockOf(key);
 }
 
 template <typename Request, typename Response>
@@ -70,7 +66,7 @@ TEST(Unreadable, ACallThatCouldNotReadAllFails) {
           "annotation { id: 'mmmAD000001' }");
       database.Write<Contact>(
           "id: 'kkkAJ000001' user_id: 'uuuAE000002' thread_id: 'tttAA000001'");
-      if (is_damaged) DamageBlock(database, c.key);
+      if (is_damaged) Damage(&database, c.key);
       Handlers handlers(database.get(), nullptr);
       EXPECT_EQ(c.call(&handlers), !is_damaged) << c.name;
     }

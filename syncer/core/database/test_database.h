@@ -12,6 +12,7 @@
 #include "syncer/core/database/database.h"
 #include "syncer/core/db.h"
 #include "testing/record.h"
+#include "testing/store_files.h"
 #include "testing/temporary_folder.h"
 
 namespace syncer {
@@ -37,6 +38,13 @@ class TestDatabase {
   }
 
   void Close() { database_.reset(); }
+
+  // Makes a bad block of the one that has the key, or would have it.
+  void DamageBlockOf(const std::string& key) {
+    database_->storage()->db()->leveldb()->CompactRange(nullptr, nullptr);
+    const std::string table = StoreFiles(path(), ".ldb").back();
+    FlipBit(table, TableFile(table).BlockOf(key) + 20);
+  }
 
   // The folder of the store's files.
   std::string path() const { return folder_.path() + "/" + kUserId + ".2.0"; }
