@@ -17,11 +17,11 @@
 #include "syncer/app/metrics.h"
 #include "syncer/app/partial_handler.h"
 #include "syncer/app/updater.h"
+#include "syncer/core/base/bytes.h"
 #include "syncer/core/base/id.h"
 #include "syncer/core/base/log.h"
 #include "syncer/core/changes.h"
 #include "syncer/core/database/database.h"
-#include "syncer/core/storage/records.h"
 
 namespace syncer {
 namespace {

@@ -46,7 +46,7 @@ bool ReadEntry(const db::DB* db, const std::string& key, ChecksumValue* value,
                const leveldb::ReadOptions& options = {}) {
   std::string bytes;
   if (!db->Get(key, &bytes, options).ok()) return false;
-  value->ParsePartialFromString(bytes);
+  ParseValue(bytes, value);
   return true;
 }
 
@@ -157,7 +157,7 @@ void Checksum::Withdraw(leveldb::WriteBatch* batch) const {
   }
   for (db::Scan scan(db_, kRootPrefix); scan.Valid(); scan.Next()) {
     ChecksumValue value;
-    value.ParsePartialFromArray(scan.value().data(), scan.value().size());
+    ParseValue(scan.value(), &value);
     value.clear_receipt();
     batch->Put(scan.key(), ToBytes(value));
   }
@@ -174,7 +174,7 @@ void Checksum::ForEachRoot(
   for (db::Scan scan(db_, kRootPrefix); scan.Valid(); scan.Next()) {
     const std::string root_id = scan.rest().ToString();
     ChecksumValue value;
-    value.ParsePartialFromArray(scan.value().data(), scan.value().size());
+    ParseValue(scan.value(), &value);
     if (!value.is_guest() && !destroyed.contains(root_id)) {
       callback(root_id, value);
     }
@@ -337,7 +337,7 @@ bool Checksum::Verify(Storage* storage, const std::string& id_prefix) const {
        scan.Next()) {
     ++examined;
     ChecksumValue stored;
-    stored.ParsePartialFromArray(scan.value().data(), scan.value().size());
+    ParseValue(scan.value(), &stored);
     const std::string id = id_prefix + scan.rest().ToString();
     const auto match = computed.find(id);
     if (match == computed.end()) {

@@ -8,7 +8,6 @@
 #include "syncer/core/base/bytes.h"
 #include "syncer/core/base/log.h"
 #include "syncer/core/changes.h"
-#include "syncer/core/storage/records.h"
 
 namespace syncer {
 

@@ -6,7 +6,6 @@
 #include "syncer/core/base/bytes.h"
 #include "syncer/core/changes.h"
 #include "syncer/core/database/database.h"
-#include "syncer/core/storage/records.h"
 
 namespace syncer {
 

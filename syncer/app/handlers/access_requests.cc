@@ -5,8 +5,8 @@
 #include "syncer/app/handlers/building_blocks.h"
 #include "syncer/app/handlers/forward.h"
 #include "syncer/app/handlers/handlers.h"
+#include "syncer/core/base/bytes.h"
 #include "syncer/core/database/database.h"
-#include "syncer/core/storage/records.h"
 
 namespace syncer {
 

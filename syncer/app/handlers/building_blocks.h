@@ -15,7 +15,7 @@
 //
 // A value of an enum that only a newer editor knows reads as not set. Where the
 // default would be acted on in its place, the call fails: see HasUnknownValue
-// (storage/records.h), and newer_editor_test.cc.
+// (base/bytes.h), and newer_editor_test.cc.
 //
 // The answer to an earlier save replaces every field that has no mark. Where
 // the server must get a field that goes under the mark of another, list the

@@ -6,10 +6,10 @@
 #include "syncer/app/handlers/forward.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/core/autocomplete/autocomplete.h"
+#include "syncer/core/base/bytes.h"
 #include "syncer/core/base/log.h"
 #include "syncer/core/database/database.h"
 #include "syncer/core/lists/local_indexes.h"
-#include "syncer/core/storage/records.h"
 
 namespace syncer {
 

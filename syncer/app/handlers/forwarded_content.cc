@@ -4,8 +4,8 @@
 #include "syncer.pb.h"
 #include "syncer/app/handlers/forward.h"
 #include "syncer/app/handlers/handlers.h"
+#include "syncer/core/base/bytes.h"
 #include "syncer/core/database/database.h"
-#include "syncer/core/storage/records.h"
 
 namespace syncer {
 

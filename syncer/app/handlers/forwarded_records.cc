@@ -4,7 +4,7 @@
 #include "syncer.pb.h"
 #include "syncer/app/handlers/forward.h"
 #include "syncer/app/handlers/handlers.h"
-#include "syncer/core/storage/records.h"
+#include "syncer/core/base/bytes.h"
 
 namespace syncer {
 

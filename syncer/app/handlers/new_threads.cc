@@ -10,11 +10,11 @@
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/app/metrics.h"
 #include "syncer/core/autocomplete/autocomplete.h"
+#include "syncer/core/base/bytes.h"
 #include "syncer/core/base/clock.h"
 #include "syncer/core/base/id.h"
 #include "syncer/core/base/random.h"
 #include "syncer/core/database/database.h"
-#include "syncer/core/storage/records.h"
 #include "syncer/core/types/predicates.h"
 
 namespace syncer {

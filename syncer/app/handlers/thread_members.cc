@@ -9,9 +9,9 @@
 #include "syncer/app/handlers/folder_tree.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/app/metrics.h"
+#include "syncer/core/base/bytes.h"
 #include "syncer/core/base/id.h"
 #include "syncer/core/database/database.h"
-#include "syncer/core/storage/records.h"
 
 namespace syncer {
 

@@ -16,7 +16,6 @@
 #include "syncer/core/base/bytes.h"
 #include "syncer/core/base/clock.h"
 #include "syncer/core/database/database.h"
-#include "syncer/core/storage/records.h"
 
 namespace syncer {
 

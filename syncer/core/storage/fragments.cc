@@ -15,7 +15,6 @@
 #include "syncer/core/autocomplete/autocomplete.h"
 #include "syncer/core/base/bytes.h"
 #include "syncer/core/lists/local_indexes.h"
-#include "syncer/core/storage/records.h"
 #include "syncer/core/storage/storage.h"
 #include "syncer/core/storage/write_state.h"
 

@@ -9,7 +9,6 @@
 #include "syncer/core/presence.h"
 #include "syncer/core/storage/cells.h"
 #include "syncer/core/storage/keys.h"
-#include "syncer/core/storage/records.h"
 #include "syncer/core/storage/storage.h"
 #include "syncer/core/storage/write_state.h"
 #include "syncer/core/types/type.h"

@@ -1,10 +1,9 @@
 #include "syncer/core/storage/records.h"
 
-#include <google/protobuf/unknown_field_set.h>
-
 #include <string_view>
 
 #include "syncer.pb.h"
+#include "syncer/core/base/bytes.h"
 #include "syncer/core/base/id.h"
 #include "syncer/core/base/log.h"
 #include "syncer/core/storage/keys.h"
@@ -49,12 +48,6 @@ void Move(AnyRecord* record, const char* from, const char* to) {
 
 }  // namespace
 
-bool ParseValue(const leveldb::Slice& value,
-                google::protobuf::MessageLite* message) {
-  return message->ParsePartialFromArray(value.data(),
-                                        static_cast<int>(value.size()));
-}
-
 bool ParseRecord(const Type& type, const leveldb::Slice& key,
                  const leveldb::Slice& value, AnyRecord* record) {
   if (ParseValue(value, record)) {
@@ -86,19 +79,6 @@ bool ParseChunk(const leveldb::Slice& key, const leveldb::Slice& value,
   }
   chunk->Clear();
   return false;
-}
-
-bool HasField(const google::protobuf::UnknownFieldSet& fields, int number) {
-  for (int i = 0; i < fields.field_count(); ++i) {
-    if (fields.field(i).number() == number) return true;
-  }
-  return false;
-}
-
-bool HasField(const std::string& fields, int number) {
-  google::protobuf::UnknownFieldSet parsed;
-  parsed.ParseFromString(fields);
-  return HasField(parsed, number);
 }
 
 bool HasEdits(const Type& type, const AnyRecord& record) {

@@ -16,11 +16,6 @@ namespace syncer {
 class CellChunk;
 class Type;
 
-// Whether a stored value could be read. If not, the message has what was read
-// of it.
-bool ParseValue(const leveldb::Slice& value,
-                google::protobuf::MessageLite* message);
-
 // Whether the value is the whole record of this type that its key stands for.
 // If not, the record is left empty.
 bool ParseRecord(const Type& type, const leveldb::Slice& key,
@@ -30,19 +25,6 @@ bool ParseRecord(const Type& type, const leveldb::Slice& key,
 // temporary id that it had.
 bool ParseChunk(const leveldb::Slice& key, const leveldb::Slice& value,
                 CellChunk* chunk);
-
-// Whether the `unknown_fields()` of a message hold this one. Lite classes keep
-// them as bytes.
-bool HasField(const google::protobuf::UnknownFieldSet& fields, int number);
-bool HasField(const std::string& fields, int number);
-
-// Whether the message has this field with a value that this engine does not
-// know, as a newer server or editor may send it: such a field reads as if it
-// were not set.
-template <typename T>
-bool HasUnknownValue(const T& message, int field_number) {
-  return HasField(message.unknown_fields(), field_number);
-}
 
 // Whether the record has edits that were not sent or not answered.
 bool HasEdits(const Type& type, const AnyRecord& record);

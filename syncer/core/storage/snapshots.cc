@@ -16,7 +16,6 @@
 #include "syncer/core/lists/index.h"
 #include "syncer/core/network_delegate.h"
 #include "syncer/core/storage/keys.h"
-#include "syncer/core/storage/records.h"
 #include "syncer/core/storage/storage.h"
 #include "syncer/core/storage/write_state.h"
 

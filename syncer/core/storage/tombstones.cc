@@ -1,5 +1,6 @@
 #include "id.pb.h"
 #include "syncer.pb.h"
+#include "syncer/core/base/bytes.h"
 #include "syncer/core/base/clock.h"
 #include "syncer/core/base/id.h"
 #include "syncer/core/base/log.h"
