@@ -1,5 +1,7 @@
 // Documents and what they consist of.
 
+#include <algorithm>
+
 #include "syncer/core/autocomplete/autocomplete.h"
 #include "syncer/core/base/id.h"
 #include "syncer/core/base/log.h"
@@ -11,6 +13,10 @@
 
 namespace syncer::types {
 namespace {
+
+// In the lists of how many of its parents a section stands. Real ones have one
+// or two, and each list holds the section's path and, twice, its id.
+constexpr int kMaxListedParents = 100;
 
 class Document : public KnownType<syncer::Document, proto::id::DOCUMENT> {
  public:
@@ -112,8 +118,9 @@ class Section : public KnownType<syncer::Section, proto::id::SECTION> {
         section.position_path().substr(0, kMaxPositionPathSize);
     std::vector<IndexEntry> entries = {
         {"Section/" + section.document_id(), sort_key, listed}};
-    for (const std::string& parent_id : section.parents().ids()) {
-      entries.push_back({"Section/child/" + parent_id, sort_key, listed});
+    const auto& parent_ids = section.parents().ids();
+    for (int i = 0; i < std::min(parent_ids.size(), kMaxListedParents); ++i) {
+      entries.push_back({"Section/child/" + parent_ids[i], sort_key, listed});
     }
     return entries;
   }

@@ -145,12 +145,21 @@ TEST(ListsTest, RepliedMessageStaysInItsChain) {
 }
 
 TEST(ListsTest, Sections) {
+  std::string many_parents;
+  Lists first_parents = {"Section/D/b"};
+  for (int i = 1000; i < 7000; ++i) {
+    const std::string id = std::to_string(i);
+    many_parents += "ids: '" + id + "' ";
+    if (i < 1100) first_parents.push_back("Section/child/" + id + "/b");
+  }
   ExpectLists(
       "cccAC000001",
       {{"document_id: 'D' position_path: 'b'", {"Section/D/b"}},
        {"document_id: 'D' position_path: 'a-b' "
         "parents { ids: 'row' ids: 'col' }",
         {"Section/D/a-b", "Section/child/col/a-b", "Section/child/row/a-b"}},
+       {"document_id: 'D' position_path: 'b' parents { " + many_parents + "}",
+        first_parents},
        {"document_id: 'D' position_path: 'b' deleted: true", {}},
        {"document_id: 'D' position_path: 'b' deleted: true "
         "section_class: CONTROL_CLASS type: CONTROL_HIGHLIGHT_TYPE",
