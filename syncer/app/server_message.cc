@@ -21,11 +21,13 @@ using google::protobuf::Descriptor;
 using google::protobuf::FieldDescriptor;
 using AnyMessage = google::protobuf::Message;
 
-// In levels below the message itself. Parsers take 100 by default, and an
-// answer holds its records two levels down.
+// In levels below the message itself. Parsers take 100 by default, and the
+// editor gets its records four levels down.
 constexpr int kDeepestRecord = 90;
-constexpr int kDeepestThread = kDeepestRecord + 2;  // it shows a message
-constexpr int kDeepestAnswer = kDeepestRecord + 2;
+constexpr int kDeepestMessage = kDeepestRecord + 3;  // it shows what it is on
+constexpr int kDeepestThread = kDeepestMessage + 2;  // it shows a message
+// What is no deeper has no such record: a payload holds them one level down.
+constexpr int kDeepestAnswer = kDeepestRecord + 1;
 // More than any server can relay that parses what it is sent.
 constexpr int kDeepestReadable = 200;
 
@@ -51,6 +53,12 @@ bool HoldsRecords(const Descriptor* type) {
 
 void LeaveOutTooDeep(AnyMessage* holder);
 
+int DeepestOf(const Descriptor* type) {
+  if (type == Message::descriptor()) return kDeepestMessage;
+  if (type == Thread::descriptor()) return kDeepestThread;
+  return kDeepestRecord;
+}
+
 // Whether `part` can stay, if need be without some of the records it holds.
 bool CanStay(AnyMessage* part) {
   const Descriptor* type = part->GetDescriptor();
@@ -60,11 +68,7 @@ bool CanStay(AnyMessage* part) {
   }
   const std::string bytes = ToBytes(*part);
   const std::unique_ptr<AnyMessage> copy(part->New());
-  if (Parse(bytes,
-            type == Thread::descriptor() ? kDeepestThread : kDeepestRecord,
-            copy.get())) {
-    return true;
-  }
+  if (Parse(bytes, DeepestOf(type), copy.get())) return true;
   LOG(ERROR) << "Left out a " << type->full_name() << " of " << bytes.size()
              << " bytes: it is nested too deep";
   return false;

@@ -75,7 +75,7 @@ TEST(ServerMessage, LosesOnlyTheRecordsThatAreNestedTooDeep) {
   const struct {
     int levels;
     bool are_kept;
-  } cases[] = {{10, true}, {90, true}, {91, false}, {97, false}, {195, false}};
+  } cases[] = {{10, true}, {90, true}, {94, false}, {97, false}, {195, false}};
   for (const auto& c : cases) {
     const LogLines log;
     proto::api::ObjectResponse parsed;
@@ -104,7 +104,7 @@ TEST(ServerMessage, HalfOfItIsNone) {
 
 // Parsers take 100 levels, those of the server and the editor too.
 TEST(ServerMessage, WhatItLetsInCanBeSavedAndShown) {
-  for (const int levels : {90, 91, 95, 97}) {
+  for (const int levels : {90, 91, 93, 94, 97}) {
     for (const bool is_bulk : {false, true}) {
       Engine engine;
       engine.Store(Record<User>("id: 'uuuAE000001'"));
@@ -117,6 +117,7 @@ TEST(ServerMessage, WhatItLetsInCanBeSavedAndShown) {
       ASSERT_TRUE(is_bulk ? ParseServerMessage(ToBytes(*payload),
                                                received.mutable_payloads())
                           : ParseServerMessage(ToBytes(sent), &received));
+      EXPECT_EQ(received.payloads().messages_size(), levels <= 93);
       ASSERT_TRUE(
           engine.application->UpdateFromNetwork(received, Source::PARTIAL));
 
@@ -139,6 +140,11 @@ TEST(ServerMessage, WhatItLetsInCanBeSavedAndShown) {
       EXPECT_TRUE(save.ParsePartialFromString(ToBytes(save))) << levels;
       EXPECT_EQ(save.payloads().threads_size(), 1);
       EXPECT_EQ(save.payloads().messages_size(), 1);
+      // What the answer leaves out counts as refused.
+      SyncerResponse answer;
+      *answer.mutable_payloads() = save.payloads();
+      ASSERT_TRUE(ParseServerMessage(ToBytes(answer), &received));
+      EXPECT_TRUE(ToBytes(received) == ToBytes(answer)) << levels;
     }
   }
 }
