@@ -132,7 +132,7 @@ class ReadWatch {
   bool failed() const;
 
  private:
-  const int failed_before_;
+  int failed_before_;
 };
 
 // The store as it was when the object was made.

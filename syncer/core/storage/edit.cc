@@ -21,6 +21,7 @@ bool Edit::Commit() {
   if (changed_.empty()) return true;
   if (!storage_->Write(changed_, changes_)) return false;
   changed_.clear();
+  reads_ = db::ReadWatch();  // as WriteState::Commit does
   return true;
 }
 

@@ -72,7 +72,7 @@ class Edit {
 
   Storage* const storage_;
   Changes* const changes_;
-  const db::ReadWatch reads_;
+  db::ReadWatch reads_;
   std::unique_ptr<Lock> lock_;
   // By the id that the record itself has.
   std::map<std::string, std::unique_ptr<AnyRecord>> records_;

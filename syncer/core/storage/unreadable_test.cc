@@ -138,6 +138,30 @@ TEST_F(UnreadableTest, AWriteFailsWhenAReadUnderItDid) {
   }
 }
 
+// Here that of the colleagues in the address book, who are told by the company.
+TEST_F(UnreadableTest, AReadForWhatIsInMemoryFailsNoWrite) {
+  ASSERT_TRUE(Apply("companies { id: 'cccAc000001' sequence: 1 }"));
+  // So that no look at the marks before it brings the company into memory.
+  data_.db->Put("dirty0", std::string(5000, 'x'));
+  ReopenUnread();
+  ASSERT_TRUE(Write(Record<User>(
+      "id: 'uuuAE000001' company_id: 'cccAc000001' sequence: 1 dirty: 6")));
+  const Payload sent = Claim();
+  env_.fails_reads = true;
+  data_.local_indexes->SetDeviceContacts({}, storage(), &changes_);
+
+  EXPECT_TRUE(Answer(sent,
+                     "users { id: 'uuuAE000001' sequence: 2 "
+                     "company_id: 'cccAc000001' }"));
+  Edit edit(storage(), &changes_);
+  edit.Changed(edit.Read<User>("uuuAE000001"), {User::kNameFieldNumber});
+  EXPECT_TRUE(edit.Commit());
+  EXPECT_TRUE(edit.Commit());
+  EXPECT_FALSE(edit.Read<Company>("cccAc000001"));
+  EXPECT_FALSE(edit.Commit());
+  EXPECT_FALSE(edit.Commit());
+}
+
 // A scan that cannot read the newer table finds the older copy beneath it.
 TEST_F(UnreadableTest, AFailedReadIsKnownBeforeItsScanEnds) {
   ASSERT_TRUE(ApplyAll());

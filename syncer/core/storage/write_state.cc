@@ -132,6 +132,8 @@ bool Storage::WriteState::Commit() {
       committed_types_.insert(type->type());
       any_listed_.erase(type->type());
     }
+    // What the hooks read was for memory alone.
+    reads_ = db::ReadWatch();
   }
   return committed;
 }

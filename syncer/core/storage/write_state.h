@@ -120,7 +120,7 @@ class Storage::WriteState {
   const Lock lock_;
   Changes* const changes_;
   leveldb::WriteBatch batch_;
-  const db::ReadWatch reads_;
+  db::ReadWatch reads_;
   std::vector<Written> written_;  // in the open batch
   std::map<std::string, const AnyRecord*> written_by_id_;
   std::map<std::string, std::string> replaced_ids_;  // in the open batch
