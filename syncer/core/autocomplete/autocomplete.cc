@@ -28,13 +28,13 @@ Autocomplete::Autocomplete(const proto::rollouts::RolloutState& rollout_state,
 Autocomplete::~Autocomplete() = default;
 
 void Autocomplete::RemoveObjects(
-    const std::map<std::string, std::string>& temp_ids) {
-  if (temp_ids.empty()) return;
+    const std::map<std::string, std::string>& ids) {
+  if (ids.empty()) return;
   Lock lock(&mutex_);
-  for (const auto& [temp_id, id] : temp_ids) {
-    HideEntry(temp_id);
-    if (folder_roots_.contains(temp_id)) SetFolderRoot(temp_id, nullptr);
-    const uint32_t thread = index_->FindThread(temp_id);
+  for (const auto& [id, value] : ids) {
+    HideEntry(id);
+    if (folder_roots_.contains(id)) SetFolderRoot(id, nullptr);
+    const uint32_t thread = index_->FindThread(id);
     if (thread != kNone) HideThread(thread);
   }
 }

@@ -108,7 +108,7 @@ class Autocomplete {
   void AddCompanyMember(const CompanyMember& member);
   void AddInvitedCompanyMember(const InvitedCompanyMember& member);
 
-  // Takes the lock once for all of them. They stay until the index goes.
+  // Takes the lock once for all of them. They stay until RemoveObjects.
   void AddAddressBookContacts(
       const std::vector<const proto::users::AddressBookContact*>& contacts);
 
@@ -117,9 +117,10 @@ class Autocomplete {
   void AddFragment(const proto::fragments::Fragment& fragment,
                    const std::string& collection_id);
 
-  // Hides the objects whose temporary ids (the keys) were replaced. They are
-  // indexed anew under their real ids.
-  void RemoveObjects(const std::map<std::string, std::string>& temp_ids);
+  // Hides the objects that have one of the keys as their id: temporary ids that
+  // were replaced, whose objects are indexed anew under their real ones, or the
+  // ids of people who left the address book. The values don't matter.
+  void RemoveObjects(const std::map<std::string, std::string>& ids);
 
   // Search.
 

@@ -2,6 +2,7 @@
 // anew whenever one of its sources changes.
 
 #include <algorithm>
+#include <utility>
 
 #include "syncer.pb.h"
 #include "syncer/core/autocomplete/autocomplete.h"
@@ -94,7 +95,7 @@ void LocalIndexes::UpdateAddressBookContacts(Storage* storage,
                                    import.existing_contact_emails().end());
   }
   address_book_.clear();
-  address_book_by_key_.clear();
+  const auto former = std::exchange(address_book_by_key_, {});
   for (const ServiceImport& import : service_imports_) {
     for (const AddressBookContact& contact : import.contacts()) {
       AddAddressBookContact(contact, existing_contact_emails);
@@ -126,10 +127,14 @@ void LocalIndexes::UpdateAddressBookContacts(Storage* storage,
     if (changes) changes->MarkIndexChanged(name);
   }
 
+  std::map<std::string, std::string> gone;  // by their ids
+  for (const auto& [key, contact] : former) gone[contact->id()] = key;
   std::vector<const AddressBookContact*> contacts;
   for (const auto& [key, contact] : address_book_by_key_) {
+    gone.erase(contact->id());
     contacts.push_back(contact.get());
   }
+  autocomplete_->RemoveObjects(gone);
   autocomplete_->AddAddressBookContacts(contacts);
 }
 

@@ -9,6 +9,7 @@
 #include <set>
 #include <thread>
 
+#include "autocomplete.pb.h"
 #include "syncer/core/autocomplete/autocomplete.h"
 #include "syncer/core/base/clock.h"
 #include "testing/local_data.h"
@@ -328,6 +329,24 @@ TEST_F(LocalIndexesTest, MergesTheAddressBook) {
   double affinity = 0;
   EXPECT_TRUE(indexes_.autocomplete()->GetAffinity("t@x.y", &affinity));
   EXPECT_EQ(affinity, 2);
+
+  // Whoever leaves it, or accepts an invitation, is not found any more.
+  const auto expect_found = [this](int top, int ann, int zoe) {
+    const auto count = [this](const std::string& query) {
+      return indexes_.autocomplete()->CountMatches(
+          query, proto::autocomplete::ADDRESS_BOOK_CONTACT);
+    };
+    EXPECT_EQ(count("top"), top);
+    EXPECT_EQ(count("ann"), ann);
+    EXPECT_EQ(count("zoe"), zoe);
+  };
+  expect_found(1, 1, 1);
+  ServiceImport accepted = import;
+  accepted.add_existing_contact_emails("ann@acme.com");
+  indexes_.SetServiceImports({accepted}, data_.storage.get(), nullptr);
+  indexes_.SetDeviceContacts({person("Zoe", {"z@x.y"}, {"5"}, 1)},
+                             data_.storage.get(), nullptr);
+  expect_found(0, 0, 1);
 
   // Told also when nothing changed.
   Changes again(Changes::EDITOR);
