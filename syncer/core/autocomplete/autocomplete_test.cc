@@ -323,11 +323,15 @@ TEST_F(AutocompleteTest, InvitedPeopleAreFoundByAddressUntilRemoved) {
   EXPECT_EQ(found[0].score(), 0.7f);
   EXPECT_EQ(Find("acme", INVITED_COMPANY_MEMBER), Ids());
   EXPECT_EQ(Find("", INVITED_COMPANY_MEMBER), Ids());
+  member.mutable_provisioning_data()->set_emails(0, "zora@acme.example");
+  index_.AddInvitedCompanyMember(member);
+  EXPECT_EQ(Find("zoe", INVITED_COMPANY_MEMBER), Ids());
+  EXPECT_EQ(Find("zora", INVITED_COMPANY_MEMBER), Ids{"invited"});
 
   // Without a name the entry was hidden before.
   member.set_deleted(true);
   index_.AddInvitedCompanyMember(member);
-  EXPECT_EQ(Find("zoe", INVITED_COMPANY_MEMBER), Ids());
+  EXPECT_EQ(Find("zora", INVITED_COMPANY_MEMBER), Ids());
 }
 
 TEST_F(AutocompleteTest, WhatIsGoneIsNotFound) {

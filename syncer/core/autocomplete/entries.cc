@@ -151,6 +151,8 @@ void Autocomplete::AddInvitedCompanyMember(const InvitedCompanyMember& member) {
       UpdateEntry(proto::autocomplete::INVITED_COMPANY_MEMBER, member.id(),
                   data.name(), removed, 0);
   if (removed) return;
+  // Its words anew: the addresses may be other ones than before.
+  index_->SetName(entry, data.name());
   for (const std::string& email : data.emails()) {
     index_->AddWords(entry, email);
   }
