@@ -19,8 +19,9 @@ using proto::bridge::FromJsResponse;
 namespace {
 
 // Null for what can't be exported.
-const char* FileType(proto::bridge::ExportFileType type) {
-  switch (type) {
+const char* FileType(const FromJs::ExportToFile& request) {
+  if (HasUnknownValue(request, request.kFileTypeFieldNumber)) return nullptr;
+  switch (request.file_type()) {
     case proto::bridge::PDF:
       return "pdf";
     case proto::bridge::DOCX:
@@ -76,7 +77,7 @@ std::optional<std::string> EditorWindow::PrepareExport(
 
 void EditorWindow::ExportToFile(int request_id,
                                 const FromJs::ExportToFile& request) {
-  const char* const file_type = FileType(request.file_type());
+  const char* const file_type = FileType(request);
   if (!file_type) return ExportedToFile(request_id, /*success=*/false);
   const auto title = PrepareExport(request.document_id());
   if (!title) return ExportedToFile(request_id, /*success=*/false);

@@ -169,6 +169,15 @@ TEST(NativeBridge, HasTheHostActOnMessages) {
        },
        {"ExportToFile(7, a/b\\c, xlsx, dddAB000001, path, table, html, "
         "options, binary, blobs)"}},
+      // A kind of file that only a newer editor knows.
+      {FromJs::EXPORT_TO_FILE,
+       [](auto* m) {
+         m->mutable_export_to_file()->set_document_id("dddAB000001");
+         m->mutable_export_to_file()->mutable_unknown_fields()->append(
+             "\x18\x63");
+       },
+       {"ToJsMessage(platform.native.bridge.invokeResponseCallbackBinary(7,"
+        "\"+gUCCAA=\"), 0)"}},
 
       {FromJs::LOAD_DATA, nothing, {}},  // not by this road
       {FromJs::SHOW_TOAST, nothing, {}},
