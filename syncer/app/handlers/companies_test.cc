@@ -43,6 +43,9 @@ TEST_F(CompaniesTest, Members) {
   ASSERT_EQ(written.invited_company_members_size(), 3);
   EXPECT_EQ(written.invited_company_members(0).name(), "b");
   EXPECT_EQ(written.invited_company_members(1).user_id(), "uuuAE000003");
+  for (const auto& invited : written.invited_company_members()) {
+    EXPECT_EQ(invited.company_id(), "cccAc000001");
+  }
   // Both withdrawn and reminded: neither may undo the other.
   const auto invited = engine_.Read<InvitedCompanyMember>("iiiAh000001");
   EXPECT_EQ(invited->level(), proto::teams::InvitedCompanyMemberEnum::REMOVED);

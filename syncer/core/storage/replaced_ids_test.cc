@@ -279,6 +279,28 @@ TEST(ReplacedIds, ARowThatWasLeftBehindFollowsWithItsAnswer) {
   EXPECT_EQ(client.Rows(), Texts{kRow + std::string(" cccAC000001=a")});
 }
 
+TEST(ReplacedIds, ARowThatStaysBehindFailsTheAnswer) {
+  Client client;
+  std::string answer;
+  for (const std::string number : {"1", "2"}) {
+    const std::string row_id = "rrrAC10000" + number;
+    client.Type("temp:C10000" + number, "cccAC000001", "a");
+    client.data_.db->Put(TempIdKey("temp:C10000" + number), row_id);
+    answer += SavedCell("id: 's:" + row_id +
+                        ";cccAC000001' sequence: 2 alt_rtml: 'a'");
+  }
+  const Payload sent = client.Claim();
+  bool has_failed = false;
+  client.env_.fails = [&has_failed](const leveldb::Slice&) {
+    return !std::exchange(has_failed, true);
+  };
+  EXPECT_FALSE(client.Answer(sent, answer));
+  EXPECT_TRUE(client.Answer(sent, answer));
+  EXPECT_EQ(client.Rows(),
+            (Texts{"chunk/tttAA000001/rrrAC100001 cccAC000001=a",
+                   "chunk/tttAA000001/rrrAC100002 cccAC000001=a"}));
+}
+
 TEST(ReplacedIds, AColumnHasOneCell) {
   const std::string theirs =
       SavedCell("id: 's:rrrAC000001;cccAC000009' sequence: 3 alt_rtml: 'b'");
