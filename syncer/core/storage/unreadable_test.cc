@@ -138,6 +138,25 @@ TEST_F(UnreadableTest, AWriteFailsWhenAReadUnderItDid) {
   }
 }
 
+TEST_F(UnreadableTest, AfterAFailedReadNothingMoreOfTheWriteIsStored) {
+  ASSERT_TRUE(ApplyAll());
+  const std::string answer =
+      "document_cell_sections { thread_id: 'tttAA000001' "
+      "  cell_sections { id: 's:tttAC00row1;tttAC00col1' sequence: 2 } "
+      "  cell_sections { id: 's:tttAC00row2;tttAC00col1' sequence: 2 } }";
+  ASSERT_TRUE(UpdateFromEditor(
+      "sections { id: 's:tttAC00row1;tttAC00col1' alt_rtml: 'a' } "
+      "sections { id: 's:tttAC00row2;tttAC00col1' alt_rtml: 'b' }"));
+  const Payload sent = Claim();
+  const std::string readable = ChunkKey("tttAA000001", "tttAC00row2");
+  const std::string row = data_.Value(readable);
+  ReopenUnread();
+  data_.db->Put(readable, row);
+  env_.fails_reads = true;
+  EXPECT_FALSE(Answer(sent, answer));
+  EXPECT_EQ(data_.Value(readable), row);
+}
+
 // Here that of the colleagues in the address book, who are told by the company.
 TEST_F(UnreadableTest, AReadForWhatIsInMemoryFailsNoWrite) {
   ASSERT_TRUE(Apply("companies { id: 'cccAc000001' sequence: 1 }"));
