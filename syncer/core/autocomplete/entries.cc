@@ -114,13 +114,10 @@ void Autocomplete::AddCompanyMember(const CompanyMember& member) {
   const bool removed = member.deleted() || member.level() < 0;
   std::map<std::string, std::string>& emails =
       company_members_[member.user_id()];
-  const auto [email, is_new] = emails.try_emplace(member.id());
-  const bool had_other_address =
-      !is_new && (removed || email->second != member.email_address());
   if (removed) {
-    emails.erase(email);
+    emails.erase(member.id());
   } else {
-    email->second = member.email_address();
+    emails[member.id()] = member.email_address();
   }
   if (!finds_company_members_) return;
 
@@ -129,11 +126,9 @@ void Autocomplete::AddCompanyMember(const CompanyMember& member) {
   const uint32_t entry =
       UpdateEntry(proto::autocomplete::COMPANY_MEMBER, member.id(),
                   member.name(), removed || is_user, 0);
-  if (had_other_address) {
-    // Back to the words of the name alone.
-    const uint32_t found = is_user ? user : entry;
-    index_->SetName(found, index_->details(found).name);
-  }
+  // The name's words anew: the address may be another one than before.
+  const uint32_t found = is_user ? user : entry;
+  index_->SetName(found, index_->details(found).name);
   if (is_user) {
     AddEmailAddresses(user);
   } else if (!removed) {
@@ -151,7 +146,7 @@ void Autocomplete::AddInvitedCompanyMember(const InvitedCompanyMember& member) {
       UpdateEntry(proto::autocomplete::INVITED_COMPANY_MEMBER, member.id(),
                   data.name(), removed, 0);
   if (removed) return;
-  // Its words anew: the addresses may be other ones than before.
+  // The name's words anew, as for a member.
   index_->SetName(entry, data.name());
   for (const std::string& email : data.emails()) {
     index_->AddWords(entry, email);

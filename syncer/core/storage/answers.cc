@@ -259,6 +259,7 @@ bool Storage::AnswerMerge::Run() {
 bool Storage::AnswerMerge::MergeRecords() {
   const std::vector<const Section*> sections = NewParentsFirst(answer_);
   auto next_section = sections.begin();
+  // In the place of each section comes another one: the parents first.
   return ForEachPayloadObject(answer_, [&](const std::string&, const Type& type,
                                            const AnyRecord& next) {
     const AnyRecord& answer =
@@ -388,10 +389,8 @@ bool Storage::AnswerMerge::MergeCells(
 // stored.
 bool Storage::AnswerMerge::MergeRow(const CellRow& row) {
   const Type& cell_type = Type::Get(proto::id::CELL_SECTION);
-  bool is_right_row = false;
   const auto chunk = UpdateCellChunk(
       *storage_, row, [&](const Section& answer, Section* stored) {
-        is_right_row = true;
         const bool found = stored->has_id();
         if (found && !TellsMore(cell_type, answer, *stored)) return false;
         const auto merged = Merge(cell_type, answer, found ? stored : nullptr);
@@ -399,7 +398,7 @@ bool Storage::AnswerMerge::MergeRow(const CellRow& row) {
         return true;
       });
   if (chunk) write_.WriteCellChunk(*chunk);
-  if (!write_.Commit() || !is_right_row) return false;
+  if (!write_.Commit()) return false;
   auto& columns = merged_cells_[{row.thread_id, row.row_id}];
   for (const auto& [col_id, cells] : row.cells) {
     columns.insert(col_id);
