@@ -17,9 +17,9 @@
 #include "syncer.pb.h"
 #include "syncer/core/base/log.h"
 #include "syncer/core/changes.h"
-#include "syncer/core/database/test_database.h"
 #include "syncer/core/storage/keys.h"
 #include "syncer/core/types/type.h"
+#include "testing/test_database.h"
 
 namespace syncer {
 namespace {

@@ -15,8 +15,8 @@
 #include "syncer/app/delegate.h"
 #include "syncer/core/base/bytes.h"
 #include "syncer/core/base/clock.h"
-#include "syncer/core/database/test_database.h"
 #include "testing/sample_server.h"
+#include "testing/test_database.h"
 #include "wexa/device_version.h"
 
 namespace syncer {

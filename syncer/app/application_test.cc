@@ -16,13 +16,13 @@
 #include "syncer/core/base/bytes.h"
 #include "syncer/core/base/clock.h"
 #include "syncer/core/base/id.h"
-#include "syncer/core/database/test_database.h"
 #include "testing/full_disk.h"
 #include "testing/log_lines.h"
 #include "testing/observed_loop.h"
 #include "testing/record.h"
 #include "testing/recording_delegate.h"
 #include "testing/scripted_api.h"
+#include "testing/test_database.h"
 #include "testing/wait.h"
 
 namespace syncer {

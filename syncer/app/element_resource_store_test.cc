@@ -9,10 +9,10 @@
 
 #include "syncer.pb.h"
 #include "syncer/core/base/bytes.h"
-#include "syncer/core/database/test_database.h"
 #include "syncer/core/storage/keys.h"
 #include "testing/log_lines.h"
 #include "testing/record.h"
+#include "testing/test_database.h"
 
 namespace syncer {
 namespace {

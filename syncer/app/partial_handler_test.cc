@@ -7,13 +7,13 @@
 #include "api.pb.h"
 #include "syncer/app/application.h"
 #include "syncer/core/base/clock.h"
-#include "syncer/core/database/test_database.h"
 #include "testing/full_disk.h"
 #include "testing/log_lines.h"
 #include "testing/metric_lines.h"
 #include "testing/record.h"
 #include "testing/recording_delegate.h"
 #include "testing/scripted_api.h"
+#include "testing/test_database.h"
 
 namespace syncer {
 namespace {

@@ -8,13 +8,13 @@
 
 #include "syncer/app/application.h"
 #include "syncer/core/base/clock.h"
-#include "syncer/core/database/test_database.h"
 #include "testing/full_disk.h"
 #include "testing/metric_lines.h"
 #include "testing/no_threads.h"
 #include "testing/record.h"
 #include "testing/recording_delegate.h"
 #include "testing/scripted_api.h"
+#include "testing/test_database.h"
 #include "testing/wait.h"
 
 namespace syncer {

@@ -4,9 +4,9 @@
 #include "desktop/win/application/windowsapi.h"
 #include "syncer.pb.h"
 #include "syncer/core/changes.h"
-#include "syncer/core/database/test_database.h"
 #include "testing/recording_delegate.h"
 #include "testing/sample_server.h"
+#include "testing/test_database.h"
 
 namespace syncer {
 namespace {

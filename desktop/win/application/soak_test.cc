@@ -16,11 +16,11 @@
 #include "syncer/core/base/clock.h"
 #include "syncer/core/base/id.h"
 #include "syncer/core/base/mutex.h"
-#include "syncer/core/database/test_database.h"
 #include "syncer/core/storage/edit.h"
 #include "testing/record.h"
 #include "testing/recording_delegate.h"
 #include "testing/sample_server.h"
+#include "testing/test_database.h"
 
 namespace syncer {
 namespace {

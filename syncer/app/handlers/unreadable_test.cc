@@ -6,9 +6,9 @@
 
 #include "handlers.pb.h"
 #include "syncer/app/handlers/handlers.h"
-#include "syncer/core/database/test_database.h"
 #include "syncer/core/storage/keys.h"
 #include "testing/handler_text.h"
+#include "testing/test_database.h"
 
 namespace syncer {
 namespace {

@@ -2,11 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include "syncer/core/database/test_database.h"
 #include "testing/log_lines.h"
 #include "testing/observed_loop.h"
 #include "testing/recording_delegate.h"
 #include "testing/scripted_api.h"
+#include "testing/test_database.h"
 
 namespace syncer {
 namespace {

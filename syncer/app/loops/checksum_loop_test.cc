@@ -2,12 +2,12 @@
 
 #include <gtest/gtest.h>
 
-#include "syncer/core/database/test_database.h"
 #include "testing/full_disk.h"
 #include "testing/observed_loop.h"
 #include "testing/record.h"
 #include "testing/recording_delegate.h"
 #include "testing/scripted_api.h"
+#include "testing/test_database.h"
 
 namespace syncer {
 namespace {

@@ -10,7 +10,6 @@
 #include "syncer/app/element_resource_store.h"
 #include "syncer/core/base/bytes.h"
 #include "syncer/core/base/clock.h"
-#include "syncer/core/database/test_database.h"
 #include "syncer/core/storage/keys.h"
 #include "testing/full_disk.h"
 #include "testing/log_lines.h"
@@ -18,6 +17,7 @@
 #include "testing/record.h"
 #include "testing/recording_delegate.h"
 #include "testing/scripted_api.h"
+#include "testing/test_database.h"
 
 namespace syncer {
 namespace {

@@ -6,7 +6,6 @@
 #include <thread>
 
 #include "syncer/app/metrics.h"
-#include "syncer/core/database/test_database.h"
 #include "testing/full_disk.h"
 #include "testing/metric_lines.h"
 #include "testing/observed_loop.h"
@@ -14,6 +13,7 @@
 #include "testing/recording_delegate.h"
 #include "testing/save_echo.h"
 #include "testing/scripted_api.h"
+#include "testing/test_database.h"
 
 namespace syncer {
 namespace {

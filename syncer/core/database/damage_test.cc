@@ -5,9 +5,9 @@
 
 #include <random>
 
-#include "syncer/core/database/test_database.h"
 #include "testing/full_disk.h"
 #include "testing/store_files.h"
+#include "testing/test_database.h"
 
 namespace syncer {
 namespace {

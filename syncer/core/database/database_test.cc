@@ -6,10 +6,10 @@
 
 #include <fstream>
 
-#include "syncer/core/database/test_database.h"
 #include "testing/full_disk.h"
 #include "testing/log_lines.h"
 #include "testing/store_files.h"
+#include "testing/test_database.h"
 
 namespace syncer {
 namespace {

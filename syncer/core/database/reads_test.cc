@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 
 #include "syncer/core/base/clock.h"
-#include "syncer/core/database/test_database.h"
 #include "testing/local_data.h"
 #include "testing/log_lines.h"
+#include "testing/test_database.h"
 
 namespace syncer {
 namespace {

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "syncer/core/database/test_database.h"
+#include "testing/test_database.h"
 
 namespace syncer {
 namespace {

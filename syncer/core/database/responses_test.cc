@@ -2,8 +2,8 @@
 
 #include "rollouts.pb.h"
 #include "syncer/core/base/clock.h"
-#include "syncer/core/database/test_database.h"
 #include "testing/full_disk.h"
+#include "testing/test_database.h"
 
 namespace syncer {
 namespace {

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "syncer.pb.h"
-#include "syncer/core/database/test_database.h"
+#include "testing/test_database.h"
 
 namespace syncer {
 namespace {

@@ -6,13 +6,13 @@
 #include "autocomplete.pb.h"
 #include "syncer/core/autocomplete/autocomplete.h"
 #include "syncer/core/base/clock.h"
-#include "syncer/core/database/test_database.h"
 #include "syncer/core/lists/index.h"
 #include "syncer/core/lists/local_indexes.h"
 #include "syncer/core/preferences.h"
 #include "syncer/core/types/type.h"
 #include "testing/full_disk.h"
 #include "testing/log_lines.h"
+#include "testing/test_database.h"
 
 namespace syncer {
 namespace {

@@ -1,5 +1,5 @@
-#ifndef SYNCER_CORE_DATABASE_TEST_DATABASE_H_
-#define SYNCER_CORE_DATABASE_TEST_DATABASE_H_
+#ifndef TESTING_TEST_DATABASE_H_
+#define TESTING_TEST_DATABASE_H_
 
 #include <map>
 #include <memory>
@@ -106,4 +106,4 @@ class TestDatabase {
 
 }  // namespace syncer
 
-#endif  // SYNCER_CORE_DATABASE_TEST_DATABASE_H_
+#endif  // TESTING_TEST_DATABASE_H_
