@@ -85,6 +85,54 @@ Updates LastUpdates(const Updates& updates) {
   return last;
 }
 
+// Adds, changes and removes members as the updates say. Answers whether any was
+// added.
+bool UpdateMembers(Edit* edit, const std::string& thread_id,
+                   const std::string& own_user_id, const Updates& updates,
+                   const Updates& folder_updates, Metrics* metrics) {
+  std::map<std::string, ThreadMember*> members;  // the first of each user
+  ForEachIn<ThreadMember>(edit, "ThreadMember/" + thread_id,
+                          [&members](ThreadMember* member) {
+                            members.emplace(member->user_id(), member);
+                            return true;
+                          });
+  std::vector<std::string> added_ids;
+  std::vector<std::string> removed_ids;
+  for (const AccessUpdate& update : LastUpdates(updates)) {
+    const std::string& user_id = update.id();
+    if (ID::Type(user_id) != proto::id::USER) continue;
+    const std::map<std::string, std::string> arguments = {
+        {"thread_id", thread_id}, {"user_id", user_id}};
+    const auto member = members.find(user_id);
+    if (member == members.end()) {
+      if (RemovesAccess(update)) continue;
+      CreateThreadMember(edit, thread_id, user_id,
+                         update.thread_access_level());
+      added_ids.push_back(user_id);
+      metrics->Record("add_thread_member", arguments);
+    } else if (user_id == own_user_id && RemovesAccess(update)) {
+      LeaveOwnFolders(edit, thread_id, user_id, folder_updates);
+      metrics->Record("remove_own_thread_member", arguments);
+    } else {
+      UpdateLevel(edit, update, ThreadMemberEnum::REMOVED, member->second);
+      if (!RemovesAccess(update)) continue;
+      removed_ids.push_back(user_id);
+      metrics->Record("remove_thread_member", arguments);
+    }
+  }
+  if (!added_ids.empty()) {
+    metrics->Record("add_thread_member_multi",
+                    {{"thread_id", thread_id},
+                     {"recipient_ids", JoinWithCommas(added_ids)}});
+  }
+  if (!removed_ids.empty()) {
+    metrics->Record("remove_thread_member_multi",
+                    {{"thread_id", thread_id},
+                     {"recipient_ids", JoinWithCommas(removed_ids)}});
+  }
+  return !added_ids.empty();
+}
+
 // The updates by the ids that the folders have by now. False when the thread
 // would be filed where nobody finds it.
 bool ReadFolderUpdates(Edit* edit, const Updates& requested, Updates* updates) {
@@ -170,46 +218,9 @@ bool Handlers::UpdateThreadMembers(const UpdateThreadMembers_Request& request,
     CreateInvitedThreadMember(&edit, thread_id, contact,
                               request.thread_access_level());
   }
-  std::map<std::string, ThreadMember*> members;  // the first of each user
-  ForEachIn<ThreadMember>(&edit, "ThreadMember/" + thread_id,
-                          [&members](ThreadMember* member) {
-                            members.emplace(member->user_id(), member);
-                            return true;
-                          });
-  std::vector<std::string> added_ids;
-  std::vector<std::string> removed_ids;
-  for (const AccessUpdate& update : LastUpdates(request.user_updates())) {
-    const std::string& user_id = update.id();
-    if (ID::Type(user_id) != proto::id::USER) continue;
-    const std::map<std::string, std::string> arguments = {
-        {"thread_id", thread_id}, {"user_id", user_id}};
-    const auto member = members.find(user_id);
-    if (member == members.end()) {
-      if (RemovesAccess(update)) continue;
-      CreateThreadMember(&edit, thread_id, user_id,
-                         update.thread_access_level());
-      added_ids.push_back(user_id);
-      metrics_->Record("add_thread_member", arguments);
-    } else if (user_id == user_id_ && RemovesAccess(update)) {
-      LeaveOwnFolders(&edit, thread_id, user_id_, folder_updates);
-      metrics_->Record("remove_own_thread_member", arguments);
-    } else {
-      UpdateLevel(&edit, update, ThreadMemberEnum::REMOVED, member->second);
-      if (!RemovesAccess(update)) continue;
-      removed_ids.push_back(user_id);
-      metrics_->Record("remove_thread_member", arguments);
-    }
-  }
-  if (!added_ids.empty()) {
-    metrics_->Record("add_thread_member_multi",
-                     {{"thread_id", thread_id},
-                      {"recipient_ids", JoinWithCommas(added_ids)}});
-  }
-  if (!removed_ids.empty()) {
-    metrics_->Record("remove_thread_member_multi",
-                     {{"thread_id", thread_id},
-                      {"recipient_ids", JoinWithCommas(removed_ids)}});
-  }
+  const bool has_new_members =
+      UpdateMembers(&edit, thread_id, user_id_, request.user_updates(),
+                    folder_updates, metrics_);
   for (const AccessUpdate& update :
        LastUpdates(request.invited_member_updates())) {
     auto* member = edit.Read<InvitedThreadMember>(update.id());
@@ -219,7 +230,7 @@ bool Handlers::UpdateThreadMembers(const UpdateThreadMembers_Request& request,
   }
 
   const bool is_shared = UpdateFolders(&edit, thread_id, folder_updates) ||
-                         !request.contacts().empty() || !added_ids.empty();
+                         !request.contacts().empty() || has_new_members;
   if (thread->personal() && is_shared) {
     thread->set_personal(false);
     edit.Changed(thread, {Thread::kPersonalFieldNumber});
