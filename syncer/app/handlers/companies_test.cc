@@ -16,7 +16,7 @@ class CompaniesTest : public HandlerTest {
   }
 };
 
-TEST_F(CompaniesTest, Members) {
+TEST_F(CompaniesTest, MembersAreDisabledAndOthersInvited) {
   Store<InvitedCompanyMember>({"id: 'iiiAh000001' company_id: 'cccAc000001'"});
   const std::string disable = "disable_member_ids: 'mmmAd000001' ";
   EXPECT_FALSE(Succeeds(&Handlers::UpdateCompanyMembers,

@@ -12,7 +12,7 @@ using Metrics = std::vector<Engine::Metric>;
 
 class FolderSettingsTest : public HandlerTest {};
 
-TEST_F(FolderSettingsTest, Link) {
+TEST_F(FolderSettingsTest, ALinkIsForGuestsOrForOneCompany) {
   const auto guests = [](bool allow) {
     return [allow](UpdateFolder_Request* request) {
       request->set_allow_access_outside_domain(allow);
@@ -65,7 +65,7 @@ TEST_F(FolderSettingsTest, Link) {
   }
 }
 
-TEST_F(FolderSettingsTest, Settings) {
+TEST_F(FolderSettingsTest, NotAllNotificationSettingsAreTheEditors) {
   Store<Folder>(
       {"id: 'fffAO000001' title: 'a' parent_id: 'fffAO000002' "
        "notification_settings { mute_broadcast: true }"});

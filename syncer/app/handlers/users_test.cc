@@ -21,7 +21,7 @@ class UsersTest : public HandlerTest {
   }
 };
 
-TEST_F(UsersTest, Updates) {
+TEST_F(UsersTest, EachFieldHasItsWayOfBeingUpdated) {
   const struct {
     const char* stored;
     const char* request;

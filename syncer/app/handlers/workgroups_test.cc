@@ -91,7 +91,7 @@ TEST_F(WorkgroupsTest, AWorkgroupCanTakeASharedFolder) {
   }
 }
 
-TEST_F(WorkgroupsTest, Members) {
+TEST_F(WorkgroupsTest, MembersComeAndGo) {
   Store<Workgroup>({"id: 'wwwAR000001' folder_id: 'fffAO000001'"});
   Store<User>({"id: 'uuuAE000002'"});
   Store<WorkgroupMember>(
@@ -142,7 +142,7 @@ TEST_F(WorkgroupsTest, Members) {
             WorkgroupMemberEnum::REMOVED);
 }
 
-TEST_F(WorkgroupsTest, LevelOfAMember) {
+TEST_F(WorkgroupsTest, AnUnknownLevelRemovesNoMember) {
   // The fields 1 to 3: workgroup, user, level. 30 is a level of a newer editor,
   // 9 a field of one.
   const std::string ids = "\x0a\x0bwwwAR000001\x12\x0buuuAE000002";
@@ -166,7 +166,7 @@ TEST_F(WorkgroupsTest, LevelOfAMember) {
   }
 }
 
-TEST_F(WorkgroupsTest, Settings) {
+TEST_F(WorkgroupsTest, EachSettingIsTakenOverAndMarked) {
   Store<Workgroup>({"id: 'wwwAR000001' name: 'a'"});
   UpdateWorkgroup_Request request;
   request.set_workgroup_id("wwwAR000001");

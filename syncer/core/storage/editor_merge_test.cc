@@ -123,7 +123,7 @@ TEST_F(EditorMergeTest, MalformedEditsAreLeftOut) {
   EXPECT_EQ(log_.errors().size(), 9u);
 }
 
-TEST_F(EditorMergeTest, PositionPaths) {
+TEST_F(EditorMergeTest, APathFollowsThePositionsAboveIt) {
   rollout_state_.set_syncer_position_path_update(true);
   EXPECT_TRUE(
       Store("id: 'lllAC000001' type: LIST_TYPE position: 'b' "

@@ -7,7 +7,7 @@ namespace {
 
 class FragmentsTest : public StorageTest {};
 
-TEST_F(FragmentsTest, FragmentCollections) {
+TEST_F(FragmentsTest, ACollectionHoldsWhatItDidNotWithdraw) {
   EXPECT_TRUE(
       Apply("fragment_collections { id: 'Thread/all' updated_usec: 7 "
             "  fragments { id: 'f1' updated_usec: 1 } "

@@ -7,7 +7,7 @@ namespace {
 
 class TombstonesTest : public StorageTest {};
 
-TEST_F(TombstonesTest, Tombstones) {
+TEST_F(TombstonesTest, WithdrawnRecordsAreGoneButNotDeleted) {
   std::string payload;
   for (const int sequence : {98, 99, 100, 101, 102}) {
     const std::string text = std::to_string(sequence);
@@ -69,7 +69,7 @@ TEST_F(TombstonesTest, Tombstones) {
   EXPECT_EQ(data_.local_indexes->NumUnreadChats(), 0u);
 }
 
-TEST_F(TombstonesTest, TombstonesOfCells) {
+TEST_F(TombstonesTest, CellsAreWithdrawnAllTogether) {
   for (const char* key : {"chunk/tttAA000001/r1", "chunk/tttAA000001/r2",
                           "dchunk/tttAA000001/r2", "chunk/tttAA000002/r1"}) {
     data_.db->Put(key, "");

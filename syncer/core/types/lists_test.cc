@@ -226,7 +226,7 @@ TEST(ListsTest, Folders) {
        {"folder_id: 'F' object_id: 'T' position: 'aab' deleted: true", {}}});
 }
 
-TEST(ListsTest, Members) {
+TEST(ListsTest, OnlyActiveMembers) {
   const struct {
     const char* id;
     const char* parent;
