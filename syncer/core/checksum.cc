@@ -9,8 +9,6 @@
 
 #include "syncer/core/checksum.h"
 
-#include <vector>
-
 #include "api.pb.h"
 #include "syncer.pb.h"
 #include "syncer/core/base/bytes.h"

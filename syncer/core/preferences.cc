@@ -5,7 +5,7 @@
 
 #include <google/protobuf/message.h>
 
-#include "syncer.pb.h"
+#include "rollouts.pb.h"
 #include "syncer/core/base/bytes.h"
 #include "syncer/core/changes.h"
 #include "syncer/core/db.h"

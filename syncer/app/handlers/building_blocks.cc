@@ -5,6 +5,7 @@
 #include "syncer/core/base/id.h"
 #include "syncer/core/base/log.h"
 #include "syncer/core/base/order.h"
+#include "syncer/core/lists/index.h"
 
 namespace syncer {
 

@@ -28,7 +28,6 @@
 #include <type_traits>
 #include <vector>
 
-#include "syncer/core/lists/index.h"
 #include "syncer/core/storage/edit.h"
 
 namespace proto {

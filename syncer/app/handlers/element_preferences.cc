@@ -3,7 +3,7 @@
 #include <set>
 #include <string>
 
-#include "syncer.pb.h"
+#include "elements_common.pb.h"
 
 namespace syncer {
 

@@ -4,6 +4,7 @@
 #include "rollouts.pb.h"
 #include "syncer.pb.h"
 #include "syncer/app/element_resource_store.h"
+#include "syncer/app/handlers/building_blocks.h"
 #include "syncer/app/handlers/element_frame.h"
 #include "syncer/app/handlers/forward.h"
 #include "syncer/app/handlers/handlers.h"

@@ -22,7 +22,6 @@
 #include "api.pb.h"
 #include "syncer/app/api.h"
 #include "syncer/app/application.h"
-#include "syncer/app/handlers/building_blocks.h"
 
 namespace syncer {
 

@@ -1,7 +1,7 @@
 // Sharing and access: what only the server can decide.
 
 #include "handlers.pb.h"
-#include "syncer.pb.h"
+#include "syncer/app/handlers/building_blocks.h"
 #include "syncer/app/handlers/forward.h"
 #include "syncer/app/handlers/handlers.h"
 

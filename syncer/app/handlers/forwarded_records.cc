@@ -1,7 +1,7 @@
 // Tavrel records: the server asks the organization that holds them.
 
 #include "handlers.pb.h"
-#include "syncer.pb.h"
+#include "syncer/app/handlers/building_blocks.h"
 #include "syncer/app/handlers/forward.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/core/base/bytes.h"

@@ -8,7 +8,6 @@
 
 #include "handlers_enum.pb.h"
 #include "syncer/app/handlers/handler_fixture.h"
-#include "syncer/core/base/bytes.h"
 #include "testing/handler_text.h"
 
 namespace syncer {

@@ -2,6 +2,7 @@
 
 #include "handlers.pb.h"
 #include "syncer.pb.h"
+#include "syncer/app/handlers/building_blocks.h"
 #include "syncer/app/handlers/forward.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/app/loader/js_syncer_loader.h"

@@ -20,6 +20,7 @@
 #include "syncer/core/base/clock.h"
 #include "syncer/core/base/id.h"
 #include "syncer/core/database/database.h"
+#include "syncer/core/lists/index.h"
 
 namespace syncer {
 

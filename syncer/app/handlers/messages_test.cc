@@ -2,7 +2,6 @@
 #include <set>
 #include <thread>
 
-#include "rollouts.pb.h"
 #include "syncer/app/handlers/handler_fixture.h"
 #include "syncer/core/base/id.h"
 

@@ -7,11 +7,12 @@
 
 #include "handlers.pb.h"
 #include "syncer.pb.h"
-#include "syncer/app/handlers/building_blocks.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/app/metrics.h"
 #include "syncer/core/base/clock.h"
 #include "syncer/core/database/database.h"
+#include "syncer/core/lists/index.h"
+#include "syncer/core/storage/edit.h"
 
 namespace syncer {
 

@@ -4,11 +4,11 @@
 
 #include "handlers.pb.h"
 #include "syncer.pb.h"
-#include "syncer/app/handlers/building_blocks.h"
 #include "syncer/app/handlers/forward.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/app/server_message.h"
 #include "syncer/core/database/database.h"
+#include "syncer/core/storage/edit.h"
 
 namespace syncer {
 

@@ -3,7 +3,7 @@
 #include <set>
 
 #include "handlers.pb.h"
-#include "syncer.pb.h"
+#include "syncer/app/handlers/building_blocks.h"
 #include "syncer/app/handlers/forward.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/core/autocomplete/autocomplete.h"

@@ -5,7 +5,6 @@
 #include "syncer.pb.h"
 #include "syncer/app/loader/js_syncer_loader.h"
 #include "syncer/core/base/clock.h"
-#include "syncer/core/base/id.h"
 #include "syncer/core/base/log.h"
 #include "syncer/core/database/database.h"
 

@@ -7,7 +7,6 @@
 #include "syncer/core/autocomplete/autocomplete.h"
 #include "syncer/core/storage/edit.h"
 #include "syncer/core/storage/keys.h"
-#include "syncer/core/types/type.h"
 #include "testing/full_disk.h"
 #include "testing/store_files.h"
 #include "testing/test_database.h"

@@ -11,7 +11,6 @@
 #include "syncer/core/base/log.h"
 #include "syncer/core/changes.h"
 #include "syncer/core/database/database.h"
-#include "syncer/core/db.h"
 #include "syncer/core/types/type.h"
 
 namespace syncer {

@@ -8,7 +8,6 @@
 #include "syncer.pb.h"
 #include "syncer/core/base/bytes.h"
 #include "syncer/core/base/id.h"
-#include "syncer/core/base/log.h"
 #include "syncer/core/storage/keys.h"
 #include "syncer/core/storage/storage.h"
 

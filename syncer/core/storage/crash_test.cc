@@ -12,7 +12,6 @@
 #include "syncer/core/types/type.h"
 #include "testing/faulty_env.h"
 #include "testing/local_data.h"
-#include "testing/record.h"
 
 namespace syncer {
 namespace {

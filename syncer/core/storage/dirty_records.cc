@@ -12,7 +12,6 @@
 #include "syncer/core/base/id.h"
 #include "syncer/core/base/log.h"
 #include "syncer/core/storage/keys.h"
-#include "syncer/core/storage/records.h"
 #include "syncer/core/storage/storage.h"
 #include "syncer/core/storage/write_state.h"
 #include "syncer/core/types/type.h"

@@ -1,5 +1,7 @@
 #include "syncer/core/storage/edit.h"
 
+#include <google/protobuf/message.h>
+
 #include <algorithm>
 
 #include "syncer/core/storage/records.h"

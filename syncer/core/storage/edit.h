@@ -1,8 +1,6 @@
 #ifndef SYNCER_CORE_STORAGE_EDIT_H_
 #define SYNCER_CORE_STORAGE_EDIT_H_
 
-#include <google/protobuf/message.h>
-
 #include <initializer_list>
 #include <map>
 #include <memory>

@@ -1,4 +1,3 @@
-#include "syncer/core/base/id.h"
 #include "syncer/core/storage/storage_fixture.h"
 
 namespace syncer {

@@ -4,7 +4,6 @@
 
 #include "id.pb.h"
 #include "syncer.pb.h"
-#include "syncer/core/base/id.h"
 
 namespace syncer {
 namespace {

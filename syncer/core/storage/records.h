@@ -3,11 +3,9 @@
 #ifndef SYNCER_CORE_STORAGE_RECORDS_H_
 #define SYNCER_CORE_STORAGE_RECORDS_H_
 
-#include <google/protobuf/message.h>
 #include <leveldb/slice.h>
 
 #include <set>
-#include <string>
 
 #include "syncer/core/types/any_record.h"
 

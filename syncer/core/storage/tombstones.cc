@@ -1,5 +1,4 @@
 #include "id.pb.h"
-#include "syncer.pb.h"
 #include "syncer/core/base/bytes.h"
 #include "syncer/core/base/clock.h"
 #include "syncer/core/base/id.h"

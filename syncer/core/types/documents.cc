@@ -5,6 +5,7 @@
 #include "syncer/core/autocomplete/autocomplete.h"
 #include "syncer/core/base/id.h"
 #include "syncer/core/base/log.h"
+#include "syncer/core/lists/index.h"
 #include "syncer/core/lists/local_indexes.h"
 #include "syncer/core/storage/position_path.h"
 #include "syncer/core/storage/storage.h"

@@ -2,6 +2,7 @@
 
 #include "syncer/core/autocomplete/autocomplete.h"
 #include "syncer/core/base/order.h"
+#include "syncer/core/lists/index.h"
 #include "syncer/core/lists/local_indexes.h"
 #include "syncer/core/storage/storage.h"
 #include "syncer/core/types/known_type.h"

@@ -1,5 +1,6 @@
 #include "syncer/core/types/known_type.h"
 
+#include "syncer/core/lists/index.h"
 #include "syncer/core/storage/storage.h"
 
 namespace syncer::types {

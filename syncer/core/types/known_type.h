@@ -9,7 +9,6 @@
 #include "syncer.pb.h"
 #include "syncer/core/changes.h"
 #include "syncer/core/checksum.h"
-#include "syncer/core/lists/index.h"
 #include "syncer/core/types/type.h"
 
 namespace syncer::types {

@@ -1,6 +1,7 @@
 // Workgroups and companies, and the people in them.
 
 #include "syncer/core/autocomplete/autocomplete.h"
+#include "syncer/core/lists/index.h"
 #include "syncer/core/lists/local_indexes.h"
 #include "syncer/core/storage/storage.h"
 #include "syncer/core/types/known_type.h"

@@ -7,6 +7,7 @@
 
 #include "syncer/core/autocomplete/autocomplete.h"
 #include "syncer/core/base/id.h"
+#include "syncer/core/lists/index.h"
 #include "syncer/core/lists/local_indexes.h"
 #include "syncer/core/storage/keys.h"
 #include "syncer/core/storage/storage.h"
