@@ -46,7 +46,7 @@ struct alignas(64) Object {
   bool is_thread = false;
   bool hidden = false;
   bool is_foreign_workgroup = false;  // the user is no member
-  bool is_user = false;               // not only somebody's contact
+  bool is_user = false;               // or was one, deleted since
 
   // Belong to the search that is running.
   uint32_t reached = 0;

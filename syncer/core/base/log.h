@@ -4,7 +4,9 @@
 //   CHECK(type < 62);
 //
 // CHECK ends the process when its condition does not hold. It is for what must
-// never be, not for what a server, an editor or a disk may send.
+// never be, not for what a server, an editor or a disk may send. The log shows
+// the condition's text, by which failures are told apart: some conditions are
+// written for it (`database_`, `once`, `== NULL`) and stay as they are.
 
 #ifndef SYNCER_CORE_BASE_LOG_H_
 #define SYNCER_CORE_BASE_LOG_H_

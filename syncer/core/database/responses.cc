@@ -42,6 +42,7 @@ bool Database::ApplySyncerResponse(const proto::api::SyncerResponse& response,
   return stored;
 }
 
+// ForgetCheckpoints (repair.cc) must list each of them.
 void Database::StoreCheckpoints(const Payload& payload, Source_Type source) {
   // The first checkpoints must come from an answer that brings everything up to
   // them. A message that only tells of the latest change must not set them.

@@ -72,8 +72,11 @@ class LocalIndexes {
   uint32_t SignalsNumUnseen();
   int64_t seen_signals_usec();
   int64_t read_signals_usec();
-  // A time of 0 or less leaves the held one.
+  // The payload's signals become unseen or seen, by the time up to which the
+  // user has seen them. `seen_usec` moves that time; 0 or less leaves it.
   void UpdateUnseenSignals(const Payload& payload, int64_t seen_usec);
+  // For the start: adds those of the payload's signals that came after the time
+  // up to which the user has read them, and sets that time.
   void UpdateUnreadSignals(const Payload& payload, int64_t read_usec);
   // `changes` must not be null in these two.
   void UpdateUnreadSignal(const Signal& signal, int64_t read_usec,

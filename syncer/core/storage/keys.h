@@ -1,7 +1,13 @@
 // The keys of the local database. Each kind of data has a prefix of its own:
 //
 //   object/A/tttAA000001                    a record: its type's letter, its id
-//   object/tr-v/USER/tr-v:ORG/RECORD/USER   a Tavrel record's view, by its user
+//   object/tr/tr:RECORD                     a Tavrel record
+//   object/tr-v/USER/tr-v:ORG/RECORD/USER   its view, by the user
+//   object/tr-v/THREAD/tr-v:ORG/RECORD/USER/THREAD
+//                                           or by the thread where it names one
+//   object/trd-v/B/trd-v:A/B/C              a view of a record's describe, or
+//   of
+//                                           its layouts
 //   dirty/tttAA000001                       the record has unsaved edits
 //   tempid/temp:A...                        the id that the server gave instead
 //   chunk/THREAD/ROW                        all cells of a spreadsheet's row

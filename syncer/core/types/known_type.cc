@@ -10,7 +10,8 @@ void WriteEntry(leveldb::WriteBatch* batch, const Storage& storage,
                 const std::string& id, const std::string& sort_key,
                 bool remove) {
   const auto new_name = storage.ReplacementOfIndex(name);
-  // Not every list moves with the id.
+  // The entry may still be under the old name: ReplaceId renames some lists
+  // only.
   Index::Write(batch, changes, name, id, sort_key, remove || new_name);
   if (new_name) Index::Write(batch, changes, *new_name, id, sort_key, remove);
 }

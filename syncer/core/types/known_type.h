@@ -108,7 +108,8 @@ class KnownType : public Type {
   }
 
  protected:
-  // The record's places in the indexes, for both of the above.
+  // The record's places in the stored indexes: UpdateIndexes writes them, and
+  // AddIndexChanges tells the editor of them.
   virtual std::vector<IndexEntry> Entries(const T&) const { return {}; }
 
   static const T& Cast(const AnyRecord& record) {

@@ -88,6 +88,16 @@ class Type {
   // storage refuses records of another class at its doors.
   bool IsRecord(const AnyRecord& record) const;
 
+  // The hooks. What they call an index is one of three things:
+  //
+  //   UpdateIndexes            the stored lists (lists/index.h)
+  //   AddIndexChanges          the same, only told to the editor
+  //   AddToLocalIndexes        the lists, counts and look-ups in memory
+  //                            (lists/local_indexes.h), and the search's words
+  //   UpdateLocalIndexes       those lists, and the address book in the search
+  //   InitializeLocalIndexes   those in memory; Database::InitializeIndexes
+  //                            gives the search its words afterwards
+
   // Puts the record's entries of every index that it belongs to and deletes
   // those of the indexes that it doesn't; all of them with `remove`. `user_id`
   // is the signed-in user. Stores that are there already get a new index only
