@@ -5,9 +5,7 @@
 //   object/tr-v/USER/tr-v:ORG/RECORD/USER   its view, by the user
 //   object/tr-v/THREAD/tr-v:ORG/RECORD/USER/THREAD
 //                                           or by the thread where it names one
-//   object/trd-v/B/trd-v:A/B/C              a view of a record's describe, or
-//   of
-//                                           its layouts
+//   object/trd-v/B/trd-v:A/B/C              a view of its describe (base/id.h)
 //   dirty/tttAA000001                       the record has unsaved edits
 //   tempid/temp:A...                        the id that the server gave instead
 //   chunk/THREAD/ROW                        all cells of a spreadsheet's row
