@@ -4,7 +4,6 @@
 #include <re2/re2.h>
 
 #include <cstdlib>
-#include <ctime>
 
 #include "handlers.pb.h"
 #include "syncer.pb.h"

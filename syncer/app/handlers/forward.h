@@ -13,8 +13,9 @@
 //         });
 //   }
 //
-// Fields are copied one by one, by name: the editor's and the server's messages
-// number them differently, and not every field of the same name is for both.
+// Fields are copied one by one, by name (building_blocks.h has SET and PUT):
+// the editor's and the server's messages number them differently, and not every
+// field of the same name is for both.
 
 #ifndef SYNCER_APP_HANDLERS_FORWARD_H_
 #define SYNCER_APP_HANDLERS_FORWARD_H_

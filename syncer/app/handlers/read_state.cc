@@ -20,9 +20,9 @@ using namespace proto::handlers;  // the requests and responses
 
 namespace {
 
-// A message's `sequence` grows with every change, its `sent_sequence` stays
-// that of its sending. Who has read up to the greater one knows it as it is
-// now.
+// A message's `sequence` grows with every change, its `sent_sequence` is that
+// of its sending. Either may be the greater: who has read up to that one knows
+// the message as it is now.
 int64_t EffectiveSequence(const Message& message) {
   return std::max(message.sequence(), message.sent_sequence());
 }

@@ -1,4 +1,3 @@
-
 #include "syncer/app/handlers/handler_fixture.h"
 #include "syncer/core/base/bytes.h"
 

@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "autocomplete.pb.h"
 #include "syncer/core/autocomplete/autocomplete.h"
 #include "syncer/core/storage/edit.h"

@@ -59,7 +59,7 @@ class Edit {
   // Writes all changed and created records in one batch. Where a later step
   // reads an index that an earlier one changes, commit there and go on. True
   // when nothing had to be written. False, and nothing is, once the disk has
-  // failed any read of this thread since the edit was made.
+  // failed any read of this thread since the edit was made or last committed.
   bool Commit();
 
  private:

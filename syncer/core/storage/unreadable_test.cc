@@ -157,7 +157,7 @@ TEST_F(UnreadableTest, AfterAFailedReadNothingMoreOfTheWriteIsStored) {
   EXPECT_EQ(data_.Value(readable), row);
 }
 
-// Here that of the colleagues in the address book, who are told by the company.
+// Here the company, whose domains tell who is a colleague in the address book.
 TEST_F(UnreadableTest, AReadForWhatIsInMemoryFailsNoWrite) {
   ASSERT_TRUE(Apply("companies { id: 'cccAc000001' sequence: 1 }"));
   // So that no look at the marks before it brings the company into memory.

@@ -84,7 +84,8 @@ class Storage::WriteState {
   // Once the disk has failed a read under this write every commit fails, that
   // of an empty batch too: edits that were not seen could be overwritten, and
   // work that was not seen is not done. So a write that finds nothing to do
-  // still answers with Commit().
+  // still answers with Commit(). What is read for the data in memory, once a
+  // batch is stored, does not count.
   bool Commit();
 
   // The record as the open batch leaves it, or null.

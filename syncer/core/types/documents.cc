@@ -16,7 +16,8 @@ namespace syncer::types {
 namespace {
 
 // In the lists of how many of its parents a section stands. Real ones have one
-// or two, and each list holds the section's path and, twice, its id.
+// or two, and each list holds the section's path and, twice, its id. Stores of
+// before may list one under more.
 constexpr int kMaxListedParents = 100;
 
 class Document : public KnownType<syncer::Document, proto::id::DOCUMENT> {

@@ -88,7 +88,8 @@ class Type {
   // storage refuses records of another class at its doors.
   bool IsRecord(const AnyRecord& record) const;
 
-  // The hooks. What they call an index is one of three things:
+  // The hooks. An index is a stored list, a list in memory, or the words of the
+  // search. Which hook keeps which:
   //
   //   UpdateIndexes            the stored lists (lists/index.h)
   //   AddIndexChanges          the same, only told to the editor
